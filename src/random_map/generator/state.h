@@ -1,0 +1,386 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "random_map/generator/random.h"
+
+namespace qv::random_map {
+
+class Catalog;
+struct Footprint;
+struct MapSetup;
+struct Template;
+struct Tile;
+
+// Why an attempt cannot go on. GenerateMap catches it and tries the next seed, except after
+// kCancelled.
+struct Failure {
+  std::string what;
+};
+inline constexpr std::string_view kCancelled = "cancelled";
+
+// A cell is named by its index: level * size * size + row * size + column. Vectors with an entry
+// for each cell are indexed by it and also have (unused) entries for the corners outside the map's
+// diamond.
+using Cell = int32_t;
+using Cells = std::vector<Cell>;
+inline constexpr Cell kNoCell = -1;
+
+enum CellState : uint8_t {
+  FREE,   // Open ground.
+  WALL,   // A zone border or the map's rim, until a later stage fills or opens it.
+  BLOCK,  // Impassable: an obstacle, a blocking part of an object, water or rock.
+  OCC,    // Taken by something that can be walked over.
+  RES,    // Kept clear as a way.
+};
+constexpr bool Walkable(uint8_t state) {
+  return state == FREE || state == OCC || state == RES;
+}
+
+// The numbers are those of the map file.
+enum Terrain : uint8_t {
+  WATER,
+  GRASS,
+  ROUGH,
+  SWAMP,
+  VOLCANIC,
+  SNOW,
+  SAND,
+  DIRT,
+  SUBTERRANEAN,
+  RIVER,
+  LAVA_RIVER,
+  ICE_RIVER,
+};
+inline constexpr uint8_t kZoneGround = 255;  // A cell without a ground of its own: its zone's.
+
+inline constexpr uint8_t kRoadDirt = 2;
+inline constexpr uint8_t kRoadCobble = 3;
+
+inline constexpr int32_t kNoOwner = 6;  // The player number of an object that nobody owns.
+
+struct Direction {
+  int32_t dr, dc;
+};
+inline constexpr std::array<Direction, 4> kDir4{{{-1, 0}, {1, 0}, {0, -1}, {0, 1}}};
+inline constexpr std::array<Direction, 8> kDir8{
+    {{-1, -1}, {-1, 0}, {-1, 1}, {0, -1}, {0, 1}, {1, -1}, {1, 0}, {1, 1}}};
+
+// A point of the map as the player sees it, the diamond turned into an upright square: both
+// coordinates run from -0.5 to 0.5.
+struct Pt {
+  double x = 0, y = 0;
+};
+double Dist(Pt a, Pt b);
+
+struct Kind {
+  uint16_t id = 0;
+  std::string name;
+};
+
+struct Object {
+  int32_t r = 0, c = 0, lv = 0;  // The anchor cell.
+  bool army = false;
+  bool removed = false;  // Left out of the map file.
+  std::string model;
+  std::array<Kind, 3> kind;
+  std::vector<uint8_t> body;
+};
+
+// A connection of two zones.
+struct Link {
+  std::array<int32_t, 2> zones{};
+  std::array<Cell, 2> ends{};  // Where it meets each zone's open ground.
+  Cells corridor;              // The cells dug for it; none for a tunnel.
+  Cell guard = kNoCell;        // Where its guard stands.
+  int32_t strength = -1;       // 0: no guard; above 0: its level; below 0: by the zones' riches.
+};
+
+// A move that is not a step to a neighbour: through a tunnel.
+struct Jump {
+  Cell to;
+  bool guarded;
+};
+
+// An object that its zone's paths lead to.
+struct Item {
+  Cells entries;
+  int32_t guard;   // Level of the monster that guards it, 0 for none.
+  int32_t object;  // Index into Generator::objects.
+};
+
+struct Roamer {
+  Cell cell;
+  int32_t zone;
+  int32_t level;
+};
+
+struct Islet {
+  int32_t zone;
+  Cell centre;
+};
+
+// An object's guard that waits for a place on the object's path.
+struct Pending {
+  Cell cell;
+  int32_t level;
+  Cells path;
+};
+
+struct ZonePath {
+  int32_t zone;
+  Cells cells;
+};
+
+// Footprints of the catalogue to choose from. Choices index into it, so its order counts.
+using Pool = std::vector<const Footprint*>;
+using Models = std::vector<std::string_view>;
+
+// One attempt at a map. Generate runs the stages; each stands in the source file that its heading
+// names and may rely on whatever the stages before it filled. Tests reach the inside by derivation.
+//
+// Cells are scanned in index order, lists in insertion order, and ties go to the first: together
+// with the order of the random draws this is what makes maps repeatable.
+class Generator {
+ public:
+  Generator(const Catalog& catalog, const MapSetup& setup, uint32_t seed,
+            const std::atomic<bool>* cancel, const Template* tpl);
+
+  // Fills `file` and returns nothing, or returns what makes the attempt unusable. Call it once.
+  std::vector<std::string> Generate(std::vector<uint8_t>& file, std::string_view title,
+                                    std::string_view description);
+
+  std::vector<std::string> log;
+  std::vector<Object> objects;  // Everything placed so far, in that order.
+
+  int32_t zones() const { return static_cast<int32_t>(centres_.size()); }
+  int32_t written() const { return written_; }
+
+ protected:
+  // What was asked for.
+  const Catalog& cat_;
+  const MapSetup& setup_;
+  const std::atomic<bool>* const cancel_;
+  const Template* const tpl_;  // Null for the classic layout.
+  const int32_t monsters_;     // 0 weak, 1 normal, 2 strong.
+  const int32_t water_;        // 0 none, 1 normal, 2 islands.
+  const bool islands_;
+  const uint32_t seed_;
+  const int32_t size_;
+  const int32_t players_;
+  const int32_t levels_;
+  const int32_t area_;  // Index distance between a cell and the one below it.
+  Rng rng_;
+  int32_t written_ = 0;
+
+  void Step() const;  // Ends the attempt when the player has cancelled the work.
+  std::string_view Pick(const Models& models);
+
+  // The grid (state.cpp). Neighbours never cross levels; kNoCell stands for "not on the map".
+  std::vector<int32_t> first_, end_;  // The columns of each row.
+  Cells cells_;                       // All cells, by index.
+  std::vector<int32_t> zone_;         // Per cell.
+  std::vector<uint8_t> state_;        // Per cell, a CellState.
+  std::vector<uint8_t> rock_;         // Per cell, 1 for the solid rock of the underground.
+  std::vector<uint8_t> ground_;       // Per cell, a Terrain or kZoneGround.
+  std::vector<uint8_t> guards_;       // Per cell, 1 where a monster stops whoever passes.
+
+  int32_t R(Cell cell) const { return cell % area_ / size_; }
+  int32_t C(Cell cell) const { return cell % size_; }
+  int32_t L(Cell cell) const { return cell / area_; }
+  bool Inside(int32_t r, int32_t c) const {
+    return r >= 0 && r < size_ && c >= first_[r] && c < end_[r];
+  }
+  Cell At(int32_t r, int32_t c, int32_t lv) const {
+    return Inside(r, c) ? lv * area_ + r * size_ + c : kNoCell;
+  }
+  Cell Nb(Cell cell, int32_t dr, int32_t dc) const {
+    return At(R(cell) + dr, C(cell) + dc, L(cell));
+  }
+  int32_t ZoneNb(Cell cell, int32_t dr, int32_t dc) const;
+  Pt Screen(Cell cell) const;
+  std::pair<int32_t, int32_t> FromScreen(Pt p) const;  // Row and column, perhaps off the map.
+
+  // Zones (zones.cpp). Template zone i is zone i.
+  std::vector<Pt> centres_;
+  std::vector<bool> start_;  // A player's start zone; the k-th belongs to player k.
+  std::vector<int32_t> zone_level_;
+  std::vector<uint8_t> terrain_;
+  std::vector<int32_t> tier_;      // Riches: 0 for start zones, else 1 or 2.
+  std::vector<double> power_;      // Head start of template zones in the contest for cells.
+  std::vector<bool> town_;         // Template zones that ask for a neutral town.
+  std::vector<int32_t> tpl_tier_;  // Tiers that the template gives.
+
+  using ZoneBorders = std::map<std::pair<int32_t, int32_t>, std::vector<std::pair<Cell, Cell>>>;
+
+  void MakeZones();
+  void TemplateZones();
+  void ClassicZones();
+  void CaveZones();
+  void FixFragments();
+  ZoneBorders ZonePairs() const;  // The zones that touch, lower first, and the cells where they do.
+  double Power(int32_t z) const;
+  int32_t ZoneLevel(int32_t z) const { return zone_level_[z]; }
+  bool Town(int32_t z) const { return z < static_cast<int32_t>(town_.size()) && town_[z]; }
+
+  // Walls (walls.cpp).
+  void MakeWalls();
+  void KeepLargestPieces();
+
+  // Sea and coast (sea.cpp).
+  std::vector<uint8_t> sea_zone_;  // Per zone, 1 for open sea; empty without a sea.
+  std::vector<Islet> islets_;
+  std::vector<uint8_t> shore_;  // Per cell, 1 for land near open water.
+  bool coast_ = false;
+
+  void MakeSea();
+  void MakeCoast();
+  void MarkShore();
+  bool SeaZone(int32_t z) const { return !sea_zone_.empty() && sea_zone_[z] != 0; }
+  bool Clear(Cell cell, int32_t margin) const;  // Nothing but water around the cell.
+
+  // Links between zones (links.cpp).
+  std::vector<Link> links_;
+  std::map<Cell, std::vector<Jump>> jumps_;
+  std::set<int32_t> sea_links_;  // Zones joined to another one by sea.
+
+  void MakeLinks();
+  bool MakePassage(std::pair<int32_t, int32_t> key,
+                   const std::vector<std::pair<Cell, Cell>>& cell_pairs, Link& out);
+  void MakeTunnels();
+  bool MakeTunnel(int32_t sz, int32_t uz, Link& out);
+
+  // Towns and starting heroes (towns.cpp).
+  std::vector<Cells> zone_cells_;         // Per zone, its cells by index.
+  std::vector<Cell> hubs_;                // Per zone, the cell where its paths begin.
+  std::vector<std::vector<Item>> items_;  // Per zone.
+  Cells town_gates_;                      // By player.
+
+  void FillZones();
+  void FillStartZone(int32_t z, int32_t player, Cell centre);
+  Cell ZoneCentreCell(int32_t z) const;
+  bool Reaches(int32_t z, Cell start, const Cells& goals) const;
+
+  // Main paths (main_paths.cpp).
+  std::vector<double> bias_;  // Per cell, its cost factor in path searches; 0 for none.
+  std::vector<ZonePath> main_paths_;
+
+  void MakeMainPaths();
+  // The way from `start` to the first goal reached, both included; none when no goal can be.
+  Cells AStar(int32_t z, Cell start, const Cells& goals) const;
+
+  // Lakes and rivers (lakes_rivers.cpp).
+  std::vector<Cells> lakes_;
+
+  void MakeLakes();
+  void MakeRivers();
+  void Paint(Cell cell);
+
+  // Zone contents (contents.cpp).
+  std::vector<Roamer> roamers_;
+
+  void FillContents();
+  void FillStart(int32_t z, Cell gate);
+  void FillNeutral(int32_t z, int32_t tier);
+  void FillExtra(int32_t z, int32_t tier);
+  void FillMore(int32_t z);
+  void PlaceCaveTown(int32_t z);
+  int32_t Shore(int32_t z) const;  // Open cells of the zone that touch water.
+
+  // Obelisks and the lighthouse (obelisks.cpp).
+  std::array<std::vector<uint16_t>, 12> obelisk_rewards_;  // Artifacts by obelisk colour.
+
+  void PlaceLighthouse();
+  void PlaceObelisks();
+
+  // Paths and roads to the objects, and their guards (roads.cpp).
+  std::vector<ZonePath> road_paths_;
+  std::vector<Pending> pending_guards_;
+
+  void MakePaths();
+
+  // Sea contents (sea_contents.cpp).
+  std::vector<int32_t> shipyards_;  // Indices into `objects`.
+  std::vector<uint8_t> sea_used_;   // Per cell, 1 for water that is taken.
+
+  void FillIslet(int32_t z, Cell centre);
+  void PlaceShipyard(int32_t z, bool needed);
+  void FillSea();
+  void PlaceWaterArmy(Cell cell, int32_t level);
+  void FillWaterDecor();
+  bool SeaTaken(Cell cell) const { return sea_used_[cell] != 0; }
+
+  // Obstacles and forests (obstacles.cpp).
+  std::vector<uint8_t> path_side_;  // Per cell, 1 beside a kept way.
+
+  // Covers `cell` with an obstacle that stands on cells of the state `allowed` only. `big` also
+  // takes those of several cells; `spare_view` keeps the view of towns clear.
+  bool PlaceObstacle(Cell cell, uint8_t allowed, const Pool& pool, bool big, bool spare_view);
+  void FillForests();
+  void FillInterior(double density);
+  Pool InteriorPool(uint8_t terrain) const;
+
+  // Ruins and decorations (decorations.cpp).
+  std::vector<uint8_t> decor_;  // Per cell, 1 under a decoration.
+
+  void FillRuins();
+  void FillDecor();
+  bool PlaceDecor(Cell cell, const Pool& pool, bool water);
+  // The groups' footprints that block cells, or those that block none.
+  Pool DecorPool(const Models& groups, bool blocking) const;
+
+  // Placing objects by their footprints (placement.cpp).
+  std::vector<std::pair<Cell, uint8_t>> undo_;  // States before the last successful TryPlace.
+
+  const Footprint& Foot(std::string_view model) const;
+  bool TryPlace(const Footprint& fp, int32_t r0, int32_t c0, int32_t z, Cells& entries);
+  void Undo();
+
+  // The search for a place (placement_search.cpp). PlaceNear returns the new object's index or -1.
+  using MakeAt = std::function<Object(int32_t r, int32_t c)>;
+  using Accept = std::function<bool(const Cells& entries)>;
+
+  int64_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread,
+                    const MakeAt& make, const Accept& validate, Cells& entries);
+  int64_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread, Cells& entries);
+  void Add(int32_t z, std::string_view model, Cell near, double spread, int32_t guard);
+  Cell RandomSpot(int32_t z);  // An open cell of the zone, or kNoCell.
+  Cell Far(int32_t z);         // RandomSpot, or else the zone's hub.
+
+  // Records of map objects (map_objects.cpp).
+  Object MakeObject(std::string_view model, int32_t r, int32_t c, int32_t lv) const;
+  Object MakeTown(int32_t faction, int32_t variant, int32_t owner, int32_t r, int32_t c) const;
+  Object MakeMonster(int32_t level, Cell cell) const;
+
+  // The last stages (finish.cpp).
+  std::vector<uint8_t> view_;  // Per cell, 1 near a town.
+
+  void MarkTownViews();
+  void PlaceLinkGuards();
+  void FillWalls();
+  std::vector<Tile> BuildGrid();
+  std::vector<std::string> Check() const;
+  void WriteMap(const std::vector<Tile>& tiles, std::vector<uint8_t>& file, std::string_view title,
+                std::string_view description);
+};
+
+// The file's number for an object kind; `fallback` when the table does not know the kind.
+uint16_t TypeId(std::string_view type, uint16_t fallback);
+
+// A tree or a shrub, which towns may not have in their view.
+bool TreeLike(std::string_view model);
+
+// What players, computers and the classic settings leave to chance is drawn from the settings' own
+// seed with a salt for each question, so that it stays the same in every attempt.
+uint32_t ChoiceHash(uint32_t seed, uint32_t salt);
+
+}  // namespace qv::random_map
