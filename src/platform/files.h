@@ -1,0 +1,29 @@
+// What the standard library cannot do with files: durable writes, moves that never replace, and
+// names found without regard to letter case.
+#pragma once
+
+#include <cstdio>
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <system_error>
+
+namespace recomp::platform {
+
+// Everything written to the file reaches the disk before this returns.
+std::error_code SyncFile(std::FILE* file);
+std::error_code SyncFolder(const std::filesystem::path& folder);
+
+// Moves a finished file into place and makes the move itself durable. `from` must lie in the same
+// file system as `to`.
+std::error_code MoveReplacing(const std::filesystem::path& from, const std::filesystem::path& to);
+
+// The same, but an existing `to` stays as it is and gives std::errc::file_exists.
+std::error_code MoveWithoutReplacing(const std::filesystem::path& from,
+                                     const std::filesystem::path& to);
+
+// The name of the entry of `folder` that equals `name`, exactly or else without regard to ASCII
+// letter case; empty when there is none.
+std::string FindEntry(const std::filesystem::path& folder, std::string_view name);
+
+}  // namespace recomp::platform

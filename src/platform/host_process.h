@@ -1,0 +1,8 @@
+// The host process itself.
+#pragma once
+
+namespace recomp::platform {
+
+int ProcessId();
+
+}  // namespace recomp::platform

@@ -1,0 +1,41 @@
+// The kernel objects that the guest holds by handle: files, events, threads, sockets and so on.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+namespace recomp {
+
+struct KObject {
+  enum class Type : uint32_t {
+    File = 0,
+    Event = 1,
+    Mutex = 2,
+    Semaphore = 3,
+    Thread = 4,
+    Mapping = 5,
+    Find = 6,
+    StdIo = 7,
+    Socket = 8,
+  };
+
+  explicit KObject(Type kind) : type(kind) {}
+  virtual ~KObject() = default;
+  KObject(const KObject&) = delete;
+  KObject& operator=(const KObject&) = delete;
+
+  const Type type;  // tested before the object is used as its kind
+};
+
+inline constexpr uint32_t kInvalidHandle = 0xFFFFFFFF;
+
+// Handle values are never handed out twice. Destructors of kernel objects run under the table's
+// lock, so they must not use the table.
+uint32_t NewHandle(std::shared_ptr<KObject> object);
+std::shared_ptr<KObject> GetHandle(uint32_t handle);  // empty for an unknown handle
+bool CloseHandleValue(uint32_t handle);               // false for an unknown handle
+
+// The host descriptor of a file or standard stream, else -1.
+int FileFd(const KObject* object);
+
+}  // namespace recomp

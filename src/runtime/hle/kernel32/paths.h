@@ -1,0 +1,36 @@
+// Where the files lie that the guest names. Inside its install folder a name is looked up in the
+// writable overlay, the translation's folder and the game's folder, in that order and without
+// regard to case; all else lies under the data folder's copy of drive C:. The game's folder is
+// never written. Guest paths are Windows-1252, host paths are UTF-8.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace recomp {
+
+enum class PathAccess : uint32_t {
+  kRead = 0,    // read or test
+  kWrite = 1,   // create, replace, rename or delete
+  kUpdate = 2,  // change an existing file in place: it is copied into the overlay first
+};
+
+// Never fails; the result need not exist.
+std::string HostPath(const std::string& guest_path, PathAccess access);
+
+// The host folders whose entries together are the guest folder's, the strongest first.
+std::vector<std::string> HostDirs(const std::string& guest_folder);
+
+std::string GuestGameDir();
+std::string GuestExePath();
+std::string GuestCurrentDir();
+
+// The host folder of the applied translation's loose files; empty for none. Set before the guest
+// runs.
+void SetTranslationFiles(const std::string& folder);
+
+std::string NarrowPath(std::u16string_view path);
+
+}  // namespace recomp
