@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+
+#include "runtime/x87/state.h"
+#include "runtime/x87/value.h"
+
+// The arithmetic of the unit as pure functions: the control word and the operands go in, the
+// value, the exception flags and C1 come out. The instructions on State, the fast runs and the
+// transcendental instructions all stand on these. Exceptions always get the masked response.
+namespace recomp::x87 {
+
+__extension__ using U128 = unsigned __int128;
+
+// The operation once the operands are in order. Not numbered like Op.
+enum class MathOp : uint32_t { Add = 0, Sub = 1, Mul = 2, Div = 3 };
+
+// The rounding control of the control word.
+enum Rc : int { kToNearest = 0, kDown = 1, kUp = 2, kTowardZero = 3 };
+
+constexpr int RcOf(uint32_t cw) {
+  return cw >> 10 & 3;
+}
+// The precision control as significand bits. It never narrows the exponent range.
+constexpr int PrecBits(uint32_t cw) {
+  const int pc = cw >> 8 & 3;
+  return pc == 0 ? 24 : pc == 2 ? 53 : 64;
+}
+
+struct Result {
+  F80 v;
+  uint16_t flags;  // exceptions to raise, as in the status word
+  bool up;         // rounded up in magnitude: the new C1
+};
+
+struct Rounded {
+  F80 v;
+  uint16_t flags;
+  bool up;
+  bool tiny;  // below the normal range after rounding, exact or not
+};
+
+constexpr Result FromRounded(const Rounded& r, uint16_t extra) {
+  return {r.v, static_cast<uint16_t>(r.flags | extra), r.up};
+}
+
+// Rounds hi:lo * 2^(exp - 0x3FFF - 127) to `prec` (24, 53 or 64) bits. Bit 63 of hi is set; exp
+// may lie outside the format's range, above or below.
+Rounded RoundPack(bool sign, int32_t exp, uint64_t hi, uint64_t lo, int prec, int rc);
+
+// The 64-bit rounding of a value that lies infinitesimally above (dir 1) or below (dir -1) the
+// magnitude of Make(sign, exp, sig).
+Rounded Nudge(bool sign, int32_t exp, uint64_t sig, int dir, int rc);
+
+// The NaN that an operation on a and b delivers when at least one of them is a NaN. Adds kIE to
+// the flags when one is signalling.
+F80 PropagateNaN(F80 a, F80 b, uint16_t& flags);
+F80 PropagateNaN1(F80 a, uint16_t& flags);
+
+// a op b. mem_denormal: an operand was a denormal in its memory format, which its 80-bit form
+// no longer shows.
+Result Arith(uint32_t cw, MathOp op, F80 a, F80 b, bool mem_denormal);
+
+// The same for an instruction's operation: dst op src, exchanged for the reversed forms.
+Result DoOp(uint32_t cw, Op op, F80 dst, F80 src, bool src_denormal);
+
+Result SqrtOf(uint32_t cw, F80 v);
+
+// -1, 0 or +1 as a is below, equal to or above b; neither is a NaN or unsupported.
+int CompareValues(F80 a, F80 b);
+
+// The condition codes of a compared with b. Adds the exception to raise to the flags.
+uint16_t CompareCC(F80 a, F80 b, bool quiet, bool b_denormal, uint16_t& flags);
+
+// floor(a * b / 2^127): the product of two fixed-point numbers with 127 fraction bits.
+U128 MulFix(U128 a, U128 b);
+
+// Makes the arithmetic core compute everything through SoftFloat, with the same results. Only
+// tests and benchmarks set it.
+extern bool g_softfloat_only;
+
+}  // namespace recomp::x87

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+
+#include "runtime/x87/arith.h"
+#include "runtime/x87/state.h"
+
+// Between the 80-bit format and the formats of memory operands, and the built-in constants.
+// All are pure functions.
+namespace recomp::x87 {
+
+// Exact widening. `denormal` tells whether the source was a denormal of its own format; the
+// result is a normal value then.
+F80 FromF32(uint32_t bits, bool& denormal);
+F80 FromF64(uint64_t bits, bool& denormal);
+F80 FromInt(int64_t n);
+
+// What a load makes of a widened float: signalling NaNs become quiet.
+F80 Converted(F80 v, bool denormal, uint16_t& flags);
+
+struct Stored {
+  uint64_t bits;   // the memory image, an integer sign-extended
+  uint16_t flags;  // exceptions to raise
+  bool up;         // rounded up in magnitude: the new C1
+};
+
+Stored StoreFloat(uint32_t cw, F80 v, bool single);
+// Values outside lo..hi, infinities and NaNs give lo, the integer indefinite.
+Stored StoreIntValue(uint32_t cw, F80 v, int64_t lo, int64_t hi);
+
+// A constant of FLDPI and its kin, rounded by the rounding control alone.
+F80 ConstOf(uint32_t cw, Const k);
+
+// The multiples of pi that FPATAN answers special operands with.
+enum PiMultiple : int { kQuarterPi = 0, kHalfPi = 1, kWholePi = 2, kThreeQuarterPi = 3 };
+Rounded PiConst(bool sign, int which, int rc);
+
+}  // namespace recomp::x87

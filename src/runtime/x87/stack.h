@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+
+#include "runtime/x87/arith.h"
+#include "runtime/x87/state.h"
+#include "runtime/x87/value.h"
+
+// How instructions reach the registers and report to the status word.
+namespace recomp::x87 {
+
+// The first step of every instruction that waits for pending exceptions.
+inline void Wait(State& s) {
+  if (s.sw & ~s.cw & kExceptionMask) s.unmasked_fault = true;
+}
+inline void Raise(State& s, uint16_t flags) {
+  s.sw |= flags;
+  if (flags & ~s.cw & kExceptionMask) s.unmasked_fault = true;
+}
+inline void SetC1(State& s, bool on) {
+  s.sw = (s.sw & ~kC1) | (on ? kC1 : 0);
+}
+inline void SetC320(State& s, uint16_t cc) {
+  s.sw = (s.sw & ~kUnordered) | (cc & kUnordered);
+}
+inline void SetCC(State& s, uint16_t cc) {
+  s.sw = (s.sw & ~(kUnordered | kC1)) | (cc & (kUnordered | kC1));
+}
+
+inline int Phys(const State& s, int i) {
+  return (s.top + i) & 7;
+}
+inline bool EmptyPhys(const State& s, int p) {
+  return s.empty >> p & 1;
+}
+inline bool Empty(const State& s, int i) {
+  return EmptyPhys(s, Phys(s, i));
+}
+inline void SetEmpty(State& s, int p, bool on) {
+  s.empty = static_cast<uint8_t>((s.empty & ~(1 << p)) | (on << p));
+}
+inline F80 Get(const State& s, int i) {
+  return s.r[Phys(s, i)];
+}
+inline void Put(State& s, int i, F80 v) {
+  const int p = Phys(s, i);
+  s.r[p] = v;
+  SetEmpty(s, p, false);
+}
+// Pushes without a check.
+inline void PushRaw(State& s, F80 v) {
+  s.top = (s.top + 7) & 7;
+  Put(s, 0, v);
+}
+inline bool PushSlotFull(const State& s) {
+  return !Empty(s, 7);
+}
+
+// Raises the result's flags, sets C1 and writes the value into ST(i).
+inline void Commit(State& s, int i, const Result& r) {
+  Raise(s, r.flags);
+  SetC1(s, r.up);
+  Put(s, i, r.v);
+}
+
+// The answer to reading an empty register. What the destination receives is the instruction's
+// own business.
+inline void Underflow(State& s) {
+  Raise(s, kIE | kSF);
+  SetC1(s, false);
+}
+
+// Whether there is room to push. Otherwise the indefinite value has been pushed, with the flags
+// of a stack overflow, and the instruction is over.
+bool CheckPush(State& s);
+
+// Whether ST(0) or ST(1) is empty. If so, an instruction that takes both and pops has been
+// answered: the indefinite value is the new ST(0).
+bool TwoOperandUnderflow(State& s);
+
+}  // namespace recomp::x87

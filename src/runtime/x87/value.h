@@ -1,0 +1,78 @@
+#pragma once
+
+#include <cstdint>
+
+#include "runtime/x87/state.h"
+
+// The classes of 80-bit values and the ways to make them.
+namespace recomp::x87 {
+
+inline constexpr uint64_t kJ = uint64_t{1} << 63;      // the explicit integer bit
+inline constexpr uint64_t kHalf = uint64_t{1} << 63;   // one half of what 64 bits leave off
+inline constexpr uint64_t kQuiet = uint64_t{1} << 62;  // tells a quiet NaN from a signalling one
+inline constexpr uint16_t kSignBit = 0x8000;
+inline constexpr int kMaxExp = 0x7FFF;  // infinities and NaNs
+inline constexpr int kBias = 0x3FFF;
+
+inline constexpr F80 kIndefinite = {kJ | kQuiet, 0xFFFF};
+inline constexpr F80 kOne = {kJ, kBias};
+
+constexpr bool SignOf(F80 v) {
+  return v.se >> 15;
+}
+constexpr int BiasedExp(F80 v) {
+  return v.se & kMaxExp;
+}
+// Denormals have the scale of exponent 1.
+constexpr int ExpOf(F80 v) {
+  return BiasedExp(v) == 0 ? 1 : BiasedExp(v);
+}
+
+constexpr bool IsZero(F80 v) {
+  return BiasedExp(v) == 0 && v.sig == 0;
+}
+// Pseudo-denormals, which have the integer bit set, count as denormals.
+constexpr bool IsDenormal(F80 v) {
+  return BiasedExp(v) == 0 && v.sig != 0;
+}
+constexpr bool IsNormal(F80 v) {
+  return BiasedExp(v) != 0 && BiasedExp(v) != kMaxExp && (v.sig & kJ) != 0;
+}
+constexpr bool IsNormalOrZero(F80 v) {
+  return IsNormal(v) || IsZero(v);
+}
+constexpr bool IsInf(F80 v) {
+  return BiasedExp(v) == kMaxExp && v.sig == kJ;
+}
+constexpr bool IsNaN(F80 v) {
+  return BiasedExp(v) == kMaxExp && v.sig > kJ;
+}
+constexpr bool IsSNaN(F80 v) {
+  return IsNaN(v) && (v.sig & kQuiet) == 0;
+}
+// Unnormals, pseudo-infinities and pseudo-NaNs: invalid operands since the 387.
+constexpr bool IsUnsupported(F80 v) {
+  return BiasedExp(v) != 0 && (v.sig & kJ) == 0;
+}
+
+constexpr F80 Make(bool sign, int exp, uint64_t sig) {
+  return {sig, static_cast<uint16_t>((sign ? kSignBit : 0) | exp)};
+}
+constexpr F80 Zero(bool sign) {
+  return Make(sign, 0, 0);
+}
+constexpr F80 Inf(bool sign) {
+  return Make(sign, kMaxExp, kJ);
+}
+constexpr F80 Quiet(F80 v) {
+  return {v.sig | kQuiet, v.se};
+}
+// The same value with a pseudo-denormal written as the normal number that it equals.
+constexpr F80 Canonical(F80 v) {
+  return BiasedExp(v) == 0 && (v.sig & kJ) != 0 ? F80{v.sig, static_cast<uint16_t>(v.se | 1)} : v;
+}
+constexpr bool SameBits(F80 a, F80 b) {
+  return a.sig == b.sig && a.se == b.se;
+}
+
+}  // namespace recomp::x87
