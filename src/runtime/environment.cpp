@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <system_error>
 
+#include "ascii.h"
 #include "platform/host_process.h"
 #include "runtime/process.h"
 
@@ -13,12 +14,7 @@ namespace recomp {
 
 const char* Env(std::string_view name) {
   if (!g_proc) return nullptr;
-  std::string variable;
-  for (const char c : Game().id) {
-    variable += c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
-  }
-  variable += '_';
-  variable += name;
+  const std::string variable = ascii::Upper(Game().id).append("_").append(name);
   return std::getenv(variable.c_str());
 }
 

@@ -54,7 +54,7 @@ gaddr ThunkFor(const std::string& dll, const std::string& name);
 void CallThunk(Ctx& ctx, gaddr thunk);
 
 // How many handlers run on this thread; 0 while guest code runs. Faults reach the guest only at 0.
-extern thread_local int32_t t_hle_depth;
+extern constinit thread_local int32_t t_hle_depth;
 
 // For the length of a scope, the depth is another one; put back also when a guest jump passes.
 class DepthScope {
@@ -73,6 +73,9 @@ uint64_t Arg(const Ctx& ctx, int32_t i);
 inline uint32_t Arg32(const Ctx& ctx, int32_t i) {
   return static_cast<uint32_t>(Arg(ctx, i));
 }
+
+// Where the guest goes on after the call being handled.
+gaddr ReturnAddress(const Ctx& ctx);
 
 // A handle as the result register holds it: 0xFFFFFFFF is all ones in a 64-bit guest too.
 uint64_t HandleRet(uint32_t handle);
