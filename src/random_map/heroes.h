@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -28,5 +29,11 @@ struct HeroChoice {
 // The heroes' keywords and factions in the order of their portraits, from the bytes of the game's
 // executable; empty when the table cannot be found.
 std::vector<std::pair<std::string, int>> ExePortraits(const std::vector<uint8_t>& exe);
+
+// The heroes of the game's hero table whom players can start with, by faction and name. `portraits`
+// is what ExePortraits gave; where it knows a hero it also decides his faction.
+std::array<std::vector<HeroChoice>, kFactionCount> ReadHeroes(
+    const std::vector<std::vector<std::string>>& table,
+    const std::vector<std::pair<std::string, int>>& portraits);
 
 }  // namespace qv::random_map
