@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
-#include <utility>
 #include <vector>
 
 #include "runtime/guest_memory.h"
@@ -32,21 +31,26 @@ class GuestAllocator {
   // Only the exact base of a reservation can be released.
   bool Release(gaddr va, bool zero);
 
-  bool Find(gaddr va, Region& region);
+  bool Find(gaddr va, Region& region) const;
   // How much is free from the page of `va` up; the caller knows that `va` itself is free.
-  void FreeGap(gaddr va, gaddr& base, uint64_t& size);
+  void FreeGap(gaddr va, gaddr& base, uint64_t& size) const;
 
  private:
+  // Where a reservation can begin; 0 when it fits nowhere.
+  gaddr FitAt(gaddr va, uint64_t size) const;
+  gaddr FitLowest(uint64_t size) const;
+  gaddr FitHighest(uint64_t size) const;
+  void Record(gaddr base, uint64_t size);
   bool FindLocked(gaddr va, Region& region) const;
-  void Count(int64_t delta);
+  bool HoldsRange(gaddr va, uint64_t size) const;
 
   GuestMemory* memory_ = nullptr;
   gaddr lo_ = 0;
   gaddr hi_ = 0;
-  std::map<gaddr, uint64_t> regions_;
+  std::map<gaddr, uint64_t> regions_;  // size by base
   uint64_t reserved_ = 0;
-  uint64_t reserved_peak_ = 0;
-  std::recursive_mutex mu_;
+  uint64_t reserved_peak_ = 0;  // when the log last told it
+  mutable std::mutex mu_;
 };
 
 // Best-fit blocks in segments of at least 16 MiB. Block headers live on the host only.
@@ -71,23 +75,33 @@ class GuestHeap {
 
  private:
   struct Block {
-    uint64_t size = 0;
+    uint64_t size = 0;  // a multiple of 16
     uint64_t requested = 0;
   };
+  using UsedBlocks = std::map<gaddr, Block>;
+  // Equal sizes stand in the order in which they became free.
+  using FreeBySize = std::multimap<uint64_t, gaddr>;
+  using FreeBlocks = std::map<gaddr, FreeBySize::iterator>;
 
   bool Grow(uint64_t need);
-  gaddr AllocLocked(uint64_t size, bool zero);
-  void InsertFree(gaddr address, uint64_t size);
-  void EraseFree(gaddr address);
   bool IsSegmentStart(gaddr address) const;
 
+  gaddr AllocLocked(uint64_t requested, bool zero);
+  void FreeLocked(UsedBlocks::iterator block);
+  uint64_t Split(gaddr address, uint64_t size, uint64_t need);
+
+  void InsertFree(gaddr address, uint64_t size);
+  uint64_t TakeFree(FreeBlocks::iterator block);
+  FreeBlocks::iterator FreeBlockAt(gaddr end);
+
+  // Every byte of every segment belongs to exactly one used or free block.
   GuestAllocator& allocator_;
   const uint64_t maximum_size_;
   gaddr handle_ = 0;
-  std::vector<std::pair<gaddr, uint64_t>> segments_;
-  std::map<gaddr, Block> used_;
-  std::map<gaddr, uint64_t> free_;
-  std::multimap<uint64_t, gaddr> free_by_size_;  // equal sizes in the order they became free
+  std::vector<GuestAllocator::Region> segments_;
+  UsedBlocks used_;
+  FreeBlocks free_;
+  FreeBySize free_by_size_;
   mutable std::mutex mu_;
 };
 

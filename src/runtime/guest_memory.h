@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "runtime/guest.h"
@@ -17,6 +18,11 @@ enum class Prot : uint8_t { None = 0, R = 1, W = 2, X = 4, RW = 3, RX = 5, RWX =
 
 class GuestMemory {
  public:
+  GuestMemory() = default;
+  ~GuestMemory();
+  GuestMemory(const GuestMemory&) = delete;
+  GuestMemory& operator=(const GuestMemory&) = delete;
+
   // Reserves 2^bits bytes, and behind them a closed guard area that catches accesses which begin
   // just below the end. False, with a line in the log, when the host has no room.
   bool Reserve(unsigned bits);
@@ -36,13 +42,15 @@ class GuestMemory {
 
  private:
   bool Contains(gaddr va, uint64_t size) const;
+  std::span<uint8_t> Pages(gaddr va, uint64_t size);
   void HostRange(gaddr va, uint64_t size, uint64_t& start, uint64_t& end) const;
   bool HostPageInUse(uint64_t offset) const;
 
   uint8_t* base_ = nullptr;
   uint64_t size_ = 0;
+  uint64_t reserved_ = 0;  // with the guard area
   uint64_t host_page_ = 0;
-  std::vector<uint8_t> pages_;
+  std::vector<uint8_t> pages_;  // bit 7: committed; bits 0 to 2: a Prot; 0 when not committed
 };
 
 }  // namespace recomp
