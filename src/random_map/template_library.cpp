@@ -1,0 +1,102 @@
+#include "random_map/template_library.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "random_map/ascii.h"
+#include "random_map/map_settings.h"
+
+namespace qv::random_map {
+namespace {
+
+// Calls `visit` with each line, without its line feed.
+template <typename Visit>
+void ForEachLine(std::string_view text, Visit visit) {
+  while (!text.empty()) {
+    const size_t end = std::min(text.find('\n'), text.size());
+    visit(text.substr(0, end));
+    text.remove_prefix(std::min(end + 1, text.size()));
+  }
+}
+
+}  // namespace
+
+bool TemplateInfo::Fits(int32_t players, int32_t size) const {
+  return variants.empty() || std::any_of(variants.begin(), variants.end(), [&](const Variant& v) {
+           return (players == 0 || (v.min_players <= players && players <= v.max_players)) &&
+                  (size == 0 || (v.min_size <= size && size <= v.max_size));
+         });
+}
+
+std::vector<TemplateInfo> BuiltInTemplates() {
+  return {{std::string(kClassicTemplate), "", {}}};
+}
+
+std::vector<TemplateInfo> TemplatesOf(std::string_view text) {
+  std::vector<TemplateInfo> infos;
+  std::vector<Template> templates;
+  if (!ParseTemplates(text, templates)) return infos;
+  for (Template& t : templates) {
+    auto it = std::find_if(infos.begin(), infos.end(),
+                           [&](const TemplateInfo& info) { return info.name == t.name; });
+    if (it == infos.end()) it = infos.insert(it, {t.name, std::string(text), {}});
+    it->variants.push_back(
+        {t.min_players, t.max_players, t.min_size, t.max_size, std::move(t.teams)});
+  }
+  return infos;
+}
+
+bool MakeTemplate(const std::string& name, const std::string& text, int32_t players, int32_t size,
+                  Template& out, std::string* error) {
+  const auto fail = [error](std::string message) {
+    if (error) *error = std::move(message);
+    return false;
+  };
+  if (text.empty()) return fail("no template " + name + " (its file is gone?)");
+  std::vector<Template> templates;
+  if (!ParseTemplates(text, templates, error)) return false;
+
+  bool known = false;
+  for (Template& t : templates) {
+    if (t.name != name) continue;
+    known = true;
+    if (players < t.min_players || players > t.max_players || size < t.min_size ||
+        size > t.max_size) {
+      continue;
+    }
+    int32_t starts = 0;
+    for (TemplateZone& zone : t.zones) {
+      if (zone.start && ++starts > players) {
+        zone.start = false;
+        zone.tier = 1;
+      }
+    }
+    out = std::move(t);
+    return true;
+  }
+  if (!known) return fail("no template " + name);
+  return fail("the template " + name + " is not for " + std::to_string(players) +
+              " players on this map size");
+}
+
+std::string TemplateSum(std::string_view text) {
+  uint32_t hash = 0x811C9DC5;  // 32-bit FNV-1a.
+  for (const char c : text) {
+    if (c != '\r') hash = (hash ^ static_cast<uint8_t>(c)) * 0x01000193;
+  }
+  char digits[9];
+  std::snprintf(digits, sizeof digits, "%08x", hash);
+  return digits;
+}
+
+std::string TemplateMapSum(std::string_view text) {
+  std::string layout;
+  ForEachLine(text, [&](std::string_view line) {
+    line = Trim(line.substr(0, line.find('#')));
+    if (line.empty() || Lower(line.substr(0, line.find_first_of(" \t"))) == "teams") return;
+    layout.append(line) += '\n';
+  });
+  return TemplateSum(layout);
+}
+
+}  // namespace qv::random_map
