@@ -2,6 +2,7 @@
 // are little-endian and may lie at any alignment. Nothing here checks that a page is committed.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <cstring>
 #include <string>
@@ -53,6 +54,11 @@ inline void Wr32(gaddr address, uint32_t value) {
 }
 inline void Wr64(gaddr address, uint64_t value) {
   Wr(address, value);
+}
+
+// A guest word that several guest threads change at once.
+inline std::atomic_ref<uint32_t> GAtomic32(gaddr address) {
+  return std::atomic_ref<uint32_t>(*reinterpret_cast<uint32_t*>(GPtr(address)));
 }
 
 // The text up to the first zero character; empty for address 0.

@@ -44,6 +44,10 @@ Thread* CurrentThread();
 // Makes a thread with its guest stack (1 MiB at least) and thread block; it starts nothing.
 Thread& CreateGuestThread(uint64_t stack_size);
 
+// Calls `visit` for every thread made so far, also for those that have ended. No thread is made
+// meanwhile.
+void ForEachThread(const std::function<void(const Thread&)>& visit);
+
 // Runs a guest function on a host thread of its own.
 void StartHostThread(Thread& thread, gaddr entry, uint64_t param);
 

@@ -10,6 +10,7 @@
 
 #include "runtime/environment.h"
 #include "runtime/hle/data_exports.h"
+#include "runtime/hle/win32_errors.h"
 #include "runtime/log.h"
 #include "runtime/process.h"
 #include "runtime/thread.h"
@@ -24,7 +25,6 @@ using Key = std::pair<std::string, std::string>;  // library, function
 
 constexpr uint64_t kSlotSize = 16;
 constexpr size_t kMaxSlots = kThunkSlotsSize / kSlotSize;
-constexpr uint32_t kErrorInsufficientBuffer = 122;
 
 // One guest address that stands for a function. The address is only an identity: the 16 bytes
 // behind it are never executed.

@@ -83,6 +83,12 @@ uint64_t HandleRet(uint32_t handle);
 void SetLastError(uint32_t error);
 uint32_t GetLastError();
 
+// Leaves the error and gives the result that most functions fail with.
+inline uint64_t Fail(uint32_t error, uint64_t result = 0) {
+  SetLastError(error);
+  return result;
+}
+
 // A text into a sized buffer. When it does not fit nothing is written and the size that the
 // caller needs is returned, else the text's length.
 uint32_t CopyOut(gaddr buffer, uint32_t size, std::string_view text);

@@ -3,6 +3,7 @@
 
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/text.h"
+#include "runtime/hle/win32_errors.h"
 
 namespace recomp::hle {
 namespace {
@@ -12,15 +13,7 @@ constexpr uint32_t kCpOem = 437;
 constexpr uint32_t kCpUtf8 = 65001;
 constexpr uint32_t kMbErrInvalidChars = 0x8;
 constexpr uint32_t kWcErrInvalidChars = 0x80;
-constexpr uint32_t kErrorInvalidParameter = 87;
-constexpr uint32_t kErrorInsufficientBuffer = 122;
-constexpr uint32_t kErrorNoUnicodeTranslation = 1113;
 constexpr uint32_t kCpInfoSize = 20;
-
-uint64_t Fail(uint32_t error) {
-  SetLastError(error);
-  return 0;
-}
 
 // The converted text without a terminator; capacity 0 only asks for its length.
 template <class Text>

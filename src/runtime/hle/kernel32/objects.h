@@ -27,6 +27,14 @@ struct KObject {
   const Type type;  // tested before the object is used as its kind
 };
 
+// A file or a standard stream of the host. Files close their descriptor in their own destructor;
+// the standard streams stay open for the whole run.
+struct DescriptorObject : KObject {
+  DescriptorObject(Type kind, int descriptor) : KObject(kind), fd(descriptor) {}
+
+  const int fd;
+};
+
 inline constexpr uint32_t kInvalidHandle = 0xFFFFFFFF;
 
 // Handle values are never handed out twice. Destructors of kernel objects run under the table's

@@ -8,6 +8,7 @@
 #include "runtime/hle/kernel32/heap.h"
 #include "runtime/hle/kernel32/paths.h"
 #include "runtime/hle/kernel32/text.h"
+#include "runtime/hle/win32_errors.h"
 #include "runtime/log.h"
 #include "runtime/process.h"
 
@@ -74,9 +75,6 @@ void SetEnvironmentBlock(const std::vector<std::string>& variables) {
 namespace hle {
 namespace {
 
-constexpr uint32_t kErrorInvalidParameter = 87;
-constexpr uint32_t kErrorEnvVarNotFound = 203;
-
 std::mutex g_environment_mu;
 
 bool Names(const std::string& variable, const std::string& name) {
@@ -86,10 +84,7 @@ bool Names(const std::string& variable, const std::string& name) {
 
 // Removes the variable when there is no value.
 uint64_t SetEnvVar(const std::string& name, const std::optional<std::string>& value) {
-  if (name.empty() || name.find('=', 1) != name.npos) {
-    SetLastError(kErrorInvalidParameter);
-    return 0;
-  }
+  if (name.empty() || name.find('=', 1) != name.npos) return Fail(kErrorInvalidParameter);
   const std::lock_guard lock(g_environment_mu);
   std::vector<std::string> variables = EnvironmentVars();
   std::erase_if(variables, [&](const std::string& variable) { return Names(variable, name); });
@@ -137,8 +132,7 @@ uint64_t hle_GetEnvironmentVariableA(Ctx& c) {
   for (const std::string& variable : EnvironmentVars()) {
     if (Names(variable, name)) return CopyOut(buffer, size, variable.substr(name.size() + 1));
   }
-  SetLastError(kErrorEnvVarNotFound);
-  return 0;
+  return Fail(kErrorEnvVarNotFound);
 }
 const Registrar r_GetEnvironmentVariableA("kernel32.dll", "GetEnvironmentVariableA", 3,
                                           hle_GetEnvironmentVariableA);

@@ -1,0 +1,21 @@
+// The error codes that handlers leave in the thread's last-error field.
+#pragma once
+
+#include <cstdint>
+
+namespace recomp::hle {
+
+inline constexpr uint32_t kErrorSuccess = 0;
+inline constexpr uint32_t kErrorFileNotFound = 2;
+inline constexpr uint32_t kErrorAccessDenied = 5;
+inline constexpr uint32_t kErrorInvalidHandle = 6;
+inline constexpr uint32_t kErrorNotEnoughMemory = 8;
+inline constexpr uint32_t kErrorInvalidParameter = 87;
+inline constexpr uint32_t kErrorInsufficientBuffer = 122;
+inline constexpr uint32_t kErrorAlreadyExists = 183;
+inline constexpr uint32_t kErrorEnvVarNotFound = 203;
+inline constexpr uint32_t kErrorTooManyPosts = 298;
+inline constexpr uint32_t kErrorNoUnicodeTranslation = 1113;
+inline constexpr uint32_t kErrorTimeout = 1460;
+
+}  // namespace recomp::hle
