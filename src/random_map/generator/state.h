@@ -11,7 +11,9 @@
 #include <utility>
 #include <vector>
 
+#include "random_map/generator/grid.h"
 #include "random_map/generator/random.h"
+#include "random_map/generator/search.h"
 
 namespace qv::random_map {
 
@@ -28,52 +30,10 @@ struct Failure {
 };
 inline constexpr std::string_view kCancelled = "cancelled";
 
-// A cell is named by its index: level * size * size + row * size + column. Vectors with an entry
-// for each cell are indexed by it and also have (unused) entries for the corners outside the map's
-// diamond.
-using Cell = int32_t;
-using Cells = std::vector<Cell>;
-inline constexpr Cell kNoCell = -1;
-
-enum CellState : uint8_t {
-  FREE,   // Open ground.
-  WALL,   // A zone border or the map's rim, until a later stage fills or opens it.
-  BLOCK,  // Impassable: an obstacle, a blocking part of an object, water or rock.
-  OCC,    // Taken by something that can be walked over.
-  RES,    // Kept clear as a way.
-};
-constexpr bool Walkable(uint8_t state) {
-  return state == FREE || state == OCC || state == RES;
-}
-
-// The numbers are those of the map file.
-enum Terrain : uint8_t {
-  WATER,
-  GRASS,
-  ROUGH,
-  SWAMP,
-  VOLCANIC,
-  SNOW,
-  SAND,
-  DIRT,
-  SUBTERRANEAN,
-  RIVER,
-  LAVA_RIVER,
-  ICE_RIVER,
-};
-inline constexpr uint8_t kZoneGround = 255;  // A cell without a ground of its own: its zone's.
-
 inline constexpr uint8_t kRoadDirt = 2;
 inline constexpr uint8_t kRoadCobble = 3;
 
 inline constexpr int32_t kNoOwner = 6;  // The player number of an object that nobody owns.
-
-struct Direction {
-  int32_t dr, dc;
-};
-inline constexpr std::array<Direction, 4> kDir4{{{-1, 0}, {1, 0}, {0, -1}, {0, 1}}};
-inline constexpr std::array<Direction, 8> kDir8{
-    {{-1, -1}, {-1, 0}, {-1, 1}, {0, -1}, {0, 1}, {1, -1}, {1, 0}, {1, 1}}};
 
 // A point of the map as the player sees it, the diamond turned into an upright square: both
 // coordinates run from -0.5 to 0.5.
@@ -207,6 +167,11 @@ class Generator {
     return At(R(cell) + dr, C(cell) + dc, L(cell));
   }
   int32_t ZoneNb(Cell cell, int32_t dr, int32_t dc) const;
+  // The cells that steps of `directions` join to `start` through cells that `enter` lets in. They
+  // get a mark in `seen`, and cells with one are not entered.
+  template <size_t N, typename Enter>
+  Cells Piece(Cell start, const std::array<Direction, N>& directions, std::vector<uint8_t>& seen,
+              Enter enter) const;
   Pt Screen(Cell cell) const;
   std::pair<int32_t, int32_t> FromScreen(Pt p) const;  // Row and column, perhaps off the map.
 
@@ -226,7 +191,10 @@ class Generator {
   void TemplateZones();
   void ClassicZones();
   void CaveZones();
+  void AssignCells();
   void FixFragments();
+  void ChooseTerrains();
+  void ChooseTiers();
   ZoneBorders ZonePairs() const;  // The zones that touch, lower first, and the cells where they do.
   double Power(int32_t z) const;
   int32_t ZoneLevel(int32_t z) const { return zone_level_[z]; }
@@ -243,10 +211,14 @@ class Generator {
   bool coast_ = false;
 
   void MakeSea();
+  void FloodBorders(Rng& wide);
+  void ErodeLand(Rng& wide);
+  void MakeIslets(int32_t z);
   void MakeCoast();
   void MarkShore();
   bool SeaZone(int32_t z) const { return !sea_zone_.empty() && sea_zone_[z] != 0; }
   bool Clear(Cell cell, int32_t margin) const;  // Nothing but water around the cell.
+  bool TouchesWater(Cell cell) const;           // Across one of its four edges.
 
   // Links between zones (links.cpp).
   std::vector<Link> links_;
@@ -256,6 +228,8 @@ class Generator {
   void MakeLinks();
   bool MakePassage(std::pair<int32_t, int32_t> key,
                    const std::vector<std::pair<Cell, Cell>>& cell_pairs, Link& out);
+  Cell Dig(Cell from, int32_t dr, int32_t dc, Cells& corridor) const;
+  std::vector<int32_t> ShoreCells() const;  // Per zone.
   void MakeTunnels();
   bool MakeTunnel(int32_t sz, int32_t uz, Link& out);
 
@@ -272,6 +246,7 @@ class Generator {
 
   // Main paths (main_paths.cpp).
   std::vector<double> bias_;  // Per cell, its cost factor in path searches; 0 for none.
+  mutable SearchTable search_;
   std::vector<ZonePath> main_paths_;
 
   void MakeMainPaths();
@@ -282,7 +257,9 @@ class Generator {
   std::vector<Cells> lakes_;
 
   void MakeLakes();
+  bool MakeLake(int32_t z, size_t& room);
   void MakeRivers();
+  class Rivers;
   void Paint(Cell cell);
 
   // Zone contents (contents.cpp).
@@ -368,10 +345,33 @@ class Generator {
   void PlaceLinkGuards();
   void FillWalls();
   std::vector<Tile> BuildGrid();
+  std::vector<uint8_t> Roads() const;
+  bool DeepWater(Cell cell) const;
+  void PlaceBridges(const std::vector<uint8_t>& road);
+  void PlaceCaveWalls(std::vector<Tile>& tiles);
   std::vector<std::string> Check() const;
+  std::vector<uint8_t> Reach(Cell start, bool through_guards) const;
+  std::vector<bool> OpenZones(int32_t zone) const;
   void WriteMap(const std::vector<Tile>& tiles, std::vector<uint8_t>& file, std::string_view title,
                 std::string_view description);
 };
+
+template <size_t N, typename Enter>
+Cells Generator::Piece(Cell start, const std::array<Direction, N>& directions,
+                       std::vector<uint8_t>& seen, Enter enter) const {
+  seen[start] = 1;
+  Cells piece{start};
+  for (size_t i = 0; i < piece.size(); ++i) {
+    const Cell cell = piece[i];
+    for (const auto [dr, dc] : directions) {
+      const Cell nb = Nb(cell, dr, dc);
+      if (nb == kNoCell || seen[nb] || !enter(nb)) continue;
+      seen[nb] = 1;
+      piece.push_back(nb);
+    }
+  }
+  return piece;
+}
 
 // The file's number for an object kind; `fallback` when the table does not know the kind.
 uint16_t TypeId(std::string_view type, uint16_t fallback);

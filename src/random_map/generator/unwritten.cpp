@@ -7,35 +7,6 @@
 
 namespace qv::random_map {
 
-// zones.cpp, walls.cpp, sea.cpp, links.cpp, main_paths.cpp, lakes_rivers.cpp, finish.cpp
-void Generator::MakeZones() {}
-void Generator::MakeWalls() {}
-void Generator::KeepLargestPieces() {}
-void Generator::MakeSea() {}
-void Generator::MakeCoast() {}
-void Generator::MarkShore() {}
-bool Generator::Clear(Cell, int32_t) const {
-  return false;
-}
-void Generator::MakeLinks() {}
-void Generator::MakeMainPaths() {}
-Cells Generator::AStar(int32_t, Cell, const Cells&) const {
-  return {};
-}
-void Generator::MakeLakes() {}
-void Generator::MakeRivers() {}
-void Generator::MarkTownViews() {}
-void Generator::PlaceLinkGuards() {}
-void Generator::FillWalls() {}
-std::vector<Tile> Generator::BuildGrid() {
-  return {};
-}
-std::vector<std::string> Generator::Check() const {
-  return {"nothing is written"};
-}
-void Generator::WriteMap(const std::vector<Tile>&, std::vector<uint8_t>&, std::string_view,
-                         std::string_view) {}
-
 // sea_contents.cpp
 void Generator::FillIslet(int32_t, Cell) {}
 void Generator::PlaceShipyard(int32_t, bool) {}

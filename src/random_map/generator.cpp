@@ -1,0 +1,232 @@
+#include "random_map/generator.h"
+
+#include <algorithm>
+#include <cfenv>
+#include <iterator>
+#include <utility>
+
+#include "random_map/generator/state.h"
+#include "random_map/map_settings.h"
+#include "random_map/template.h"
+#include "random_map/template_library.h"
+
+namespace qv::random_map {
+namespace {
+
+constexpr int32_t kAttempts = 10;
+constexpr uint32_t kAttemptSeedStep = 7919;
+constexpr int32_t kMinPlayers = 2;
+constexpr int32_t kMaxPlayers = 6;
+constexpr int32_t kMinSize = kMapSizes[0];
+constexpr int32_t kMaxSize = std::end(kMapSizes)[-1];
+
+constexpr uint32_t kSizeSalt = 0x73697A;
+constexpr uint32_t kUndergroundSalt = 0x756E64;
+constexpr uint32_t kHumansSalt = 0x68756D;
+constexpr uint32_t kTotalSalt = 0x746F74;
+constexpr uint32_t kComputersSalt = 0x636F6D;
+
+// A thread inherits the rounding mode of the one that made it, and the mode decides the last bits
+// of every sum.
+class DefaultFloatingPoint {
+ public:
+  DefaultFloatingPoint() {
+    std::fegetenv(&before_);
+    std::fesetenv(FE_DFL_ENV);
+  }
+  ~DefaultFloatingPoint() { std::fesetenv(&before_); }
+  DefaultFloatingPoint(const DefaultFloatingPoint&) = delete;
+  DefaultFloatingPoint& operator=(const DefaultFloatingPoint&) = delete;
+
+ private:
+  std::fenv_t before_;
+};
+
+int32_t DrawChoice(uint32_t seed, uint32_t salt, int32_t count) {
+  return count < 1 ? 0 : static_cast<int32_t>(ChoiceHash(seed, salt) % count);
+}
+
+bool UsesTemplate(const MapSetup& setup) {
+  return !setup.template_name.empty() && setup.template_name != kClassicTemplate;
+}
+
+bool OneTeam(const std::vector<PlayerSetup>& players) {
+  for (size_t i = 1; i < players.size(); ++i) {
+    if (TeamOf(players, i) != TeamOf(players, 0)) return false;
+  }
+  return true;
+}
+
+// The variants of the template that the settings name.
+std::vector<Template> VariantsOf(const MapSetup& setup) {
+  std::vector<Template> templates;
+  if (!ParseTemplates(setup.template_text, templates)) return {};
+  std::erase_if(templates, [&](const Template& t) { return t.name != setup.template_name; });
+  return templates;
+}
+
+MapSetup Settle(const MapSetup& asked) {
+  if (!asked.random_size || asked.template_text.empty()) {
+    return ResolvePlayers(asked, kMinSize, kMaxSize);
+  }
+  const std::vector<Template> variants = VariantsOf(asked);
+  int32_t min_size = kMaxSize;
+  int32_t max_size = kMinSize;
+  for (const Template& variant : variants) {
+    min_size = std::min(min_size, variant.min_size);
+    max_size = std::max(max_size, variant.max_size);
+  }
+  if (min_size > max_size) {
+    min_size = kMinSize;
+    max_size = kMaxSize;
+  }
+  MapSetup setup = ResolvePlayers(asked, min_size, max_size);
+  if (!UsesTemplate(setup)) return setup;
+
+  // The bounds are those of all variants together, and the size drawn from them may have none for
+  // these players. Only then is it drawn again, so that all other seeds keep their maps.
+  const auto players = static_cast<int32_t>(setup.players.size());
+  const auto serves = [&](int32_t size) {
+    return std::any_of(variants.begin(), variants.end(), [&](const Template& variant) {
+      return variant.min_players <= players && players <= variant.max_players &&
+             variant.min_size <= size && size <= variant.max_size;
+    });
+  };
+  if (serves(setup.size)) return setup;
+  std::vector<int32_t> sizes;
+  std::copy_if(std::begin(kMapSizes), std::end(kMapSizes), std::back_inserter(sizes), serves);
+  if (!sizes.empty()) {
+    setup.size = sizes[DrawChoice(setup.seed, kSizeSalt, static_cast<int32_t>(sizes.size()))];
+  }
+  return setup;
+}
+
+// What is wrong with the settings, or nothing.
+std::string_view FaultOf(const MapSetup& setup) {
+  const std::vector<PlayerSetup>& players = setup.players;
+  if (std::find(std::begin(kMapSizes), std::end(kMapSizes), setup.size) == std::end(kMapSizes)) {
+    return "unknown map size";
+  }
+  if (players.size() < kMinPlayers || players.size() > kMaxPlayers) return "2 to 6 players";
+  if (std::any_of(players.begin(), players.end(), [](const PlayerSetup& player) {
+        return player.faction < -1 || player.faction >= static_cast<int32_t>(kFactionCount);
+      })) {
+    return "unknown faction";
+  }
+  if (std::none_of(players.begin(), players.end(),
+                   [](const auto& player) { return player.human; })) {
+    return "at least one player must be human";
+  }
+  if (OneTeam(players)) return "all players are in one team";
+  return {};
+}
+
+void AppendRejection(const std::vector<std::string>& problems, GeneratedMap& out) {
+  std::string line = "attempt " + std::to_string(out.attempts) + ":";
+  for (const std::string& problem : problems) line += " " + problem + ";";
+  out.log.push_back(line + " retrying");
+}
+
+}  // namespace
+
+int32_t TeamOf(const std::vector<PlayerSetup>& players, size_t i) {
+  return players[i].team >= 0 ? players[i].team : static_cast<int32_t>(i);
+}
+
+MapSetup ResolvePlayers(const MapSetup& in, int32_t min_size, int32_t max_size) {
+  MapSetup out = in;
+  const auto draw = [&](uint32_t salt, int32_t count) { return DrawChoice(in.seed, salt, count); };
+
+  if (in.random_size) {
+    std::vector<int32_t> sizes;
+    std::copy_if(std::begin(kMapSizes), std::end(kMapSizes), std::back_inserter(sizes),
+                 [&](int32_t size) { return min_size <= size && size <= max_size; });
+    if (!sizes.empty()) out.size = sizes[draw(kSizeSalt, static_cast<int32_t>(sizes.size()))];
+  }
+  if (in.random_underground) out.underground = draw(kUndergroundSalt, 2) != 0;
+  if (!in.random_humans && !in.random_computers) return out;
+
+  std::vector<PlayerSetup> humans;
+  std::vector<PlayerSetup> computers;
+  for (const PlayerSetup& player : in.players) {
+    (player.human ? humans : computers).push_back(player);
+  }
+  auto human_count = static_cast<int32_t>(humans.size());
+  auto computer_count = static_cast<int32_t>(computers.size());
+  if (in.random_humans && in.random_computers) {
+    const int32_t total = kMinPlayers + draw(kTotalSalt, kMaxPlayers - kMinPlayers + 1);
+    human_count = 1 + draw(kHumansSalt, total - 1);
+    computer_count = total - human_count;
+  } else if (in.random_humans) {
+    const int32_t least = computer_count > 0 ? 1 : kMinPlayers;
+    human_count = least + draw(kHumansSalt, kMaxPlayers + 1 - computer_count - least);
+  } else {
+    const int32_t least = human_count <= 1 ? 1 : 0;
+    human_count = std::max(human_count, 1);
+    computer_count = least + draw(kComputersSalt, kMaxPlayers + 1 - human_count - least);
+  }
+  humans.resize(human_count, PlayerSetup{.human = true});
+  computers.resize(computer_count, PlayerSetup{});
+
+  out.players = std::move(humans);
+  out.players.insert(out.players.end(), computers.begin(), computers.end());
+  const auto count = static_cast<int32_t>(out.players.size());
+  for (PlayerSetup& player : out.players) {
+    if (player.team >= count) player.team = -1;
+  }
+  if (OneTeam(out.players)) {
+    for (PlayerSetup& player : out.players) player.team = -1;
+  }
+  return out;
+}
+
+bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& out,
+                 std::string* error, const std::atomic<bool>* cancel) {
+  const DefaultFloatingPoint floating_point;
+  const auto fail = [&](std::string_view reason) {
+    if (error) *error = reason;
+    return false;
+  };
+
+  const MapSetup setup = Settle(asked);
+  if (const std::string_view fault = FaultOf(setup); !fault.empty()) return fail(fault);
+
+  Template tpl;
+  const bool use_template = UsesTemplate(setup);
+  if (use_template) {
+    std::string reason;
+    if (!MakeTemplate(setup.template_name, setup.template_text,
+                      static_cast<int32_t>(setup.players.size()), setup.size, tpl, &reason)) {
+      return fail(reason);
+    }
+  }
+
+  out = GeneratedMap{};
+  out.title = setup.title.empty() ? "_Random_Map_" + std::to_string(setup.seed) : setup.title;
+  const std::string description = DescribeSetup(catalog, setup);
+
+  for (int32_t attempt = 0; attempt < kAttempts; ++attempt) {
+    const uint32_t seed = setup.seed + attempt * kAttemptSeedStep;
+    Generator generator(catalog, setup, seed, cancel, use_template ? &tpl : nullptr);
+    std::vector<uint8_t> file;
+    std::vector<std::string> problems;
+    try {
+      problems = generator.Generate(file, out.title, description);
+    } catch (const Failure& failure) {
+      if (failure.what == kCancelled) return fail(kCancelled);
+      problems = {failure.what};
+    }
+    out.attempts = attempt + 1;
+    std::move(generator.log.begin(), generator.log.end(), std::back_inserter(out.log));
+    if (problems.empty()) {
+      out.file = std::move(file);
+      out.objects = generator.written();
+      out.zones = generator.zones();
+      return true;
+    }
+    AppendRejection(problems, out);
+  }
+  return fail("no valid map in 10 attempts");
+}
+
+}  // namespace qv::random_map

@@ -1,0 +1,275 @@
+// Decides which zones are connected and digs the connections: passages through the walls between
+// touching zones, and tunnels between the two levels.
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "random_map/footprint.h"
+#include "random_map/generator/state.h"
+#include "random_map/template.h"
+
+namespace qv::random_map {
+namespace {
+
+constexpr std::string_view kTunnelDown = "movement modifiers.Tunnel_Down";
+constexpr std::string_view kTunnelUp = "movement modifiers.Tunnel_Up";
+
+constexpr int32_t kSeaLinkShore = 24;   // Zones with more shore than this may be joined by sea.
+constexpr int32_t kTunnelOverlap = 15;  // And with more open cells above each other by a tunnel.
+
+// Which zones are joined already.
+class Groups {
+ public:
+  explicit Groups(int32_t n) : parent_(n) { std::iota(parent_.begin(), parent_.end(), 0); }
+
+  int32_t Find(int32_t z) {
+    while (parent_[z] != z) z = parent_[z] = parent_[parent_[z]];
+    return z;
+  }
+  void Join(int32_t a, int32_t b) { parent_[Find(a)] = Find(b); }
+
+ private:
+  std::vector<int32_t> parent_;
+};
+
+// The positions of a list by ascending score; equal scores keep their order.
+std::vector<size_t> ByScore(const std::vector<double>& score) {
+  std::vector<size_t> order(score.size());
+  std::iota(order.begin(), order.end(), size_t{0});
+  std::stable_sort(order.begin(), order.end(),
+                   [&](size_t a, size_t b) { return score[a] < score[b]; });
+  return order;
+}
+
+}  // namespace
+
+void Generator::MakeLinks() {
+  const ZoneBorders pairs = ZonePairs();
+  Groups groups(zones());
+  const auto both_on_surface = [&](std::pair<int32_t, int32_t> key) {
+    return ZoneLevel(key.first) == 0 && ZoneLevel(key.second) == 0;
+  };
+  const auto both_start = [&](std::pair<int32_t, int32_t> key) {
+    return start_[key.first] && start_[key.second];
+  };
+  const auto join = [&](Link link) {
+    groups.Join(link.zones[0], link.zones[1]);
+    links_.push_back(std::move(link));
+  };
+
+  if (tpl_ && !islands_) {
+    for (const TemplateLink& wanted : tpl_->links) {
+      const auto border = pairs.find(std::minmax(wanted.a, wanted.b));
+      const std::string name =
+          "template link " + tpl_->zones[wanted.a].id + "-" + tpl_->zones[wanted.b].id;
+      Link link;
+      if (border == pairs.end()) {
+        log.push_back(name + ": the zones do not border each other");
+      } else if (!MakePassage(border->first, border->second, link)) {
+        log.push_back(name + ": no room for the passage");
+      } else {
+        link.strength = wanted.guard;
+        join(std::move(link));
+      }
+    }
+  }
+
+  // The cheapest way to join whatever is still apart. Neighbouring starts come last.
+  std::vector<ZoneBorders::const_iterator> borders;
+  std::vector<double> weight;
+  for (auto border = pairs.begin(); border != pairs.end(); ++border) {
+    // The surface zones of an island map are joined by sea alone.
+    if (islands_ && both_on_surface(border->first)) continue;
+    const auto [a, b] = border->first;
+    borders.push_back(border);
+    weight.push_back(Dist(centres_[a], centres_[b]) + (both_start(border->first) ? 10 : 0));
+  }
+  for (const size_t i : ByScore(weight)) {
+    const auto& [key, cell_pairs] = *borders[i];
+    Link link;
+    if (groups.Find(key.first) != groups.Find(key.second) && MakePassage(key, cell_pairs, link)) {
+      join(std::move(link));
+    }
+  }
+
+  const std::vector<int32_t> shore = coast_ ? ShoreCells() : std::vector<int32_t>(zones(), 0);
+  for (const auto& [key, cell_pairs] : pairs) {
+    const auto [a, b] = key;
+    const std::array<int32_t, 2> link_zones{a, b};
+    const bool linked = std::any_of(links_.begin(), links_.end(),
+                                    [&](const Link& link) { return link.zones == link_zones; });
+    if ((islands_ && both_on_surface(key)) || linked || both_start(key)) continue;
+    if (coast_ && both_on_surface(key) && shore[a] > kSeaLinkShore && shore[b] > kSeaLinkShore &&
+        rng_.Real() < 0.6) {
+      sea_links_.insert({a, b});
+      continue;
+    }
+    if (tpl_) continue;
+    Link link;
+    if (rng_.Real() < 0.35 && MakePassage(key, cell_pairs, link)) links_.push_back(std::move(link));
+  }
+
+  if (levels_ == 2) MakeTunnels();
+}
+
+std::vector<int32_t> Generator::ShoreCells() const {
+  std::vector<int32_t> count(zones(), 0);
+  for (const Cell cell : cells_) {
+    if (L(cell) == 0 && state_[cell] == FREE && TouchesWater(cell)) ++count[zone_[cell]];
+  }
+  return count;
+}
+
+bool Generator::MakePassage(std::pair<int32_t, int32_t> key,
+                            const std::vector<std::pair<Cell, Cell>>& cell_pairs, Link& out) {
+  const auto [a, b] = key;
+  // Away from third zones, whose walls the passage could open.
+  const auto clean = [&, a = a, b = b](Cell cell, int32_t radius) {
+    for (int32_t dr = -radius; dr <= radius; ++dr) {
+      for (int32_t dc = -radius; dc <= radius; ++dc) {
+        const int32_t z = ZoneNb(cell, dr, dc);
+        if (z != a && z != b) return false;
+      }
+    }
+    return true;
+  };
+  std::vector<std::pair<Cell, Cell>> cand;
+  for (int32_t radius = 2; radius >= 1 && cand.empty(); --radius) {
+    std::copy_if(
+        cell_pairs.begin(), cell_pairs.end(), std::back_inserter(cand),
+        [&](const auto& pair) { return clean(pair.first, radius) && clean(pair.second, radius); });
+  }
+
+  const Pt mid{(centres_[a].x + centres_[b].x) * 0.5, (centres_[a].y + centres_[b].y) * 0.5};
+  std::vector<double> score;
+  for (const auto& [ca, cb] : cand) {
+    score.push_back(Dist(Screen(ca), mid) + rng_.Uniform(0, 0.03));
+  }
+  for (const size_t i : ByScore(score)) {
+    const auto [ca, cb] = cand[i];
+    Cells corridor{ca, cb};
+    const int32_t dr = R(ca) - R(cb);
+    const int32_t dc = C(ca) - C(cb);
+    const std::array<Cell, 2> ends{Dig(ca, dr, dc, corridor), Dig(cb, -dr, -dc, corridor)};
+    if (state_[ends[0]] != FREE || state_[ends[1]] != FREE) continue;
+    for (const Cell cell : corridor) state_[cell] = RES;
+    out.zones = {a, b};
+    out.ends = ends;
+    out.corridor = std::move(corridor);
+    out.guard = tier_[b] < tier_[a] ? ca : cb;
+    return true;
+  }
+  return false;
+}
+
+// Follows a passage from a border cell into its zone, up to the first cell that is no wall.
+Cell Generator::Dig(Cell from, int32_t dr, int32_t dc, Cells& corridor) const {
+  constexpr int kLongest = 6;
+  Cell cell = from;
+  for (int i = 0; i < kLongest && state_[cell] == WALL; ++i) {
+    const Cell next = Nb(cell, dr, dc);
+    if (next == kNoCell || zone_[next] != zone_[from]) break;
+    corridor.push_back(next);
+    cell = next;
+  }
+  return cell;
+}
+
+void Generator::MakeTunnels() {
+  Groups groups(zones());
+  for (const Link& link : links_) groups.Join(link.zones[0], link.zones[1]);
+  std::vector<int32_t> caves;
+  std::set<int32_t> wanted;
+  for (int32_t z = 0; z < zones(); ++z) {
+    if (ZoneLevel(z) != 1) continue;
+    caves.push_back(z);
+    wanted.insert(groups.Find(z));
+  }
+  rng_.Shuffle(caves);
+
+  std::set<int32_t> joined;
+  for (const int32_t uz : caves) {
+    const int32_t group = groups.Find(uz);
+    // Some caves get a way up of their own although their group has one.
+    if (joined.contains(group) && rng_.Real() >= 0.6) continue;
+
+    std::vector<int32_t> overlap(zones(), 0);
+    for (const Cell cell : cells_) {
+      if (L(cell) != 1 || zone_[cell] != uz || state_[cell] != FREE) continue;
+      const Cell above = cell - area_;
+      if (state_[above] == FREE) ++overlap[zone_[above]];
+    }
+    std::vector<int32_t> surface(zones());
+    std::iota(surface.begin(), surface.end(), 0);
+    std::stable_sort(surface.begin(), surface.end(),
+                     [&](int32_t a, int32_t b) { return overlap[a] > overlap[b]; });
+    for (const int32_t sz : surface) {
+      if (overlap[sz] <= kTunnelOverlap) break;
+      Link link;
+      if (!MakeTunnel(sz, uz, link)) continue;
+      links_.push_back(std::move(link));
+      joined.insert(group);
+      break;
+    }
+  }
+  if (joined.size() < wanted.size()) throw Failure{"the underground cannot be reached"};
+}
+
+bool Generator::MakeTunnel(int32_t sz, int32_t uz, Link& out) {
+  const Footprint& down = Foot(kTunnelDown);
+  const Footprint& up = Foot(kTunnelUp);
+
+  Cells cand;
+  double cr = 0;
+  double cc = 0;
+  for (const Cell cell : cells_) {
+    if (L(cell) != 1 || zone_[cell] != uz || state_[cell] != FREE) continue;
+    const Cell above = cell - area_;
+    if (zone_[above] != sz || state_[above] != FREE) continue;
+    cand.push_back(cell);
+    cr += R(cell);
+    cc += C(cell);
+  }
+  if (cand.empty()) return false;
+  cr /= static_cast<double>(cand.size());
+  cc /= static_cast<double>(cand.size());
+
+  std::vector<double> score;
+  for (const Cell cell : cand) {
+    const double dr = R(cell) - cr;
+    const double dc = C(cell) - cc;
+    score.push_back(std::sqrt(dr * dr + dc * dc) + rng_.Uniform(0, 4));
+  }
+  for (const size_t i : ByScore(score)) {
+    const int32_t r0 = R(cand[i]) - down.w / 2;
+    const int32_t c0 = C(cand[i]) - down.h / 2;
+    Cells e0;
+    Cells e1;
+    if (!TryPlace(down, r0, c0, sz, e0)) continue;
+    const auto undo_down = undo_;
+    const bool up_placed = TryPlace(up, r0, c0, uz, e1);
+    if (!up_placed || e0.empty() || e1.empty()) {
+      if (up_placed) Undo();
+      undo_ = undo_down;
+      Undo();
+      continue;
+    }
+    objects.push_back(MakeObject(kTunnelDown, r0, c0, 0));
+    objects.push_back(MakeObject(kTunnelUp, r0, c0, 1));
+    for (const Cell a : e0) {
+      for (const Cell b : e1) {
+        jumps_[a].push_back({b, true});
+        jumps_[b].push_back({a, true});
+      }
+    }
+    out.zones = {sz, uz};
+    out.ends = {e0.front(), e1.front()};
+    out.corridor.clear();
+    out.guard = e1.front();
+    return true;
+  }
+  return false;
+}
+
+}  // namespace qv::random_map
