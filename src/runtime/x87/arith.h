@@ -12,21 +12,6 @@ namespace recomp::x87 {
 
 __extension__ using U128 = unsigned __int128;
 
-// The operation once the operands are in order. Not numbered like Op.
-enum class MathOp : uint32_t { Add = 0, Sub = 1, Mul = 2, Div = 3 };
-
-// The rounding control of the control word.
-enum Rc : int { kToNearest = 0, kDown = 1, kUp = 2, kTowardZero = 3 };
-
-constexpr int RcOf(uint32_t cw) {
-  return cw >> 10 & 3;
-}
-// The precision control as significand bits. It never narrows the exponent range.
-constexpr int PrecBits(uint32_t cw) {
-  const int pc = cw >> 8 & 3;
-  return pc == 0 ? 24 : pc == 2 ? 53 : 64;
-}
-
 struct Result {
   F80 v;
   uint16_t flags;  // exceptions to raise, as in the status word
@@ -56,13 +41,6 @@ Rounded Nudge(bool sign, int32_t exp, uint64_t sig, int dir, int rc);
 // the flags when one is signalling.
 F80 PropagateNaN(F80 a, F80 b, uint16_t& flags);
 F80 PropagateNaN1(F80 a, uint16_t& flags);
-
-// a op b. mem_denormal: an operand was a denormal in its memory format, which its 80-bit form
-// no longer shows.
-Result Arith(uint32_t cw, MathOp op, F80 a, F80 b, bool mem_denormal);
-
-// The same for an instruction's operation: dst op src, exchanged for the reversed forms.
-Result DoOp(uint32_t cw, Op op, F80 dst, F80 src, bool src_denormal);
 
 Result SqrtOf(uint32_t cw, F80 v);
 

@@ -11,9 +11,9 @@ namespace recomp::x87 {
 
 // Exact widening. `denormal` tells whether the source was a denormal of its own format; the
 // result is a normal value then.
-F80 FromF32(uint32_t bits, bool& denormal);
-F80 FromF64(uint64_t bits, bool& denormal);
-F80 FromInt(int64_t n);
+inline F80 FromF32(uint32_t bits, bool& denormal);
+inline F80 FromF64(uint64_t bits, bool& denormal);
+inline F80 FromInt(int64_t n);
 
 // What a load makes of a widened float: signalling NaNs become quiet.
 F80 Converted(F80 v, bool denormal, uint16_t& flags);
@@ -34,5 +34,40 @@ F80 ConstOf(uint32_t cw, Const k);
 // The multiples of pi that FPATAN answers special operands with.
 enum PiMultiple : int { kQuarterPi = 0, kHalfPi = 1, kWholePi = 2, kThreeQuarterPi = 3 };
 Rounded PiConst(bool sign, int which, int rc);
+
+namespace internal {
+
+// A float of kMant fraction bits behind exponents of kExpBits bits.
+template <int kMant, int kExpBits>
+F80 Widen(uint64_t bits, bool& denormal) {
+  constexpr int kMax = (1 << kExpBits) - 1;
+  const bool sign = bits >> (kMant + kExpBits) & 1;
+  const int exp = static_cast<int>(bits >> kMant) & kMax;
+  const uint64_t fraction = bits << (63 - kMant) & ~kJ;
+  denormal = false;
+  if (exp == 0) {
+    if (fraction == 0) return Zero(sign);
+    denormal = true;
+    const int lz = __builtin_clzll(fraction);
+    return Make(sign, kBias - kMax / 2 + 1 - lz, fraction << lz);
+  }
+  return Make(sign, exp == kMax ? kMaxExp : exp + kBias - kMax / 2, fraction | kJ);
+}
+
+}  // namespace internal
+
+inline F80 FromF32(uint32_t bits, bool& denormal) {
+  return internal::Widen<23, 8>(bits, denormal);
+}
+inline F80 FromF64(uint64_t bits, bool& denormal) {
+  return internal::Widen<52, 11>(bits, denormal);
+}
+
+inline F80 FromInt(int64_t n) {
+  if (n == 0) return Zero(false);
+  const uint64_t magnitude = n < 0 ? -static_cast<uint64_t>(n) : static_cast<uint64_t>(n);
+  const int lz = __builtin_clzll(magnitude);
+  return Make(n < 0, kBias + 63 - lz, magnitude << lz);
+}
 
 }  // namespace recomp::x87

@@ -4,13 +4,13 @@
 
 #include "runtime/x87/state.h"
 
-// The classes of 80-bit values and the ways to make them.
+// The classes of 80-bit values, the ways to make them, and how the control word has them rounded.
 namespace recomp::x87 {
 
 inline constexpr uint64_t kJ = uint64_t{1} << 63;      // the explicit integer bit
 inline constexpr uint64_t kHalf = uint64_t{1} << 63;   // one half of what 64 bits leave off
 inline constexpr uint64_t kQuiet = uint64_t{1} << 62;  // tells a quiet NaN from a signalling one
-inline constexpr uint16_t kSignBit = 0x8000;
+inline constexpr uint32_t kSignBit = 0x8000;
 inline constexpr int kMaxExp = 0x7FFF;  // infinities and NaNs
 inline constexpr int kBias = 0x3FFF;
 
@@ -73,6 +73,18 @@ constexpr F80 Canonical(F80 v) {
 }
 constexpr bool SameBits(F80 a, F80 b) {
   return a.sig == b.sig && a.se == b.se;
+}
+
+// The rounding control of the control word.
+enum Rc : int { kToNearest = 0, kDown = 1, kUp = 2, kTowardZero = 3 };
+
+constexpr int RcOf(uint32_t cw) {
+  return cw >> 10 & 3;
+}
+// The precision control as significand bits. It never narrows the exponent range.
+constexpr int PrecBits(uint32_t cw) {
+  const int pc = cw >> 8 & 3;
+  return pc == 0 ? 24 : pc == 2 ? 53 : 64;
 }
 
 }  // namespace recomp::x87

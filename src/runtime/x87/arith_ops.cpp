@@ -1,0 +1,95 @@
+// FADD to FDIVR in all their forms, FCHS, FABS, FSQRT and FRNDINT.
+
+#include "runtime/x87/arith.h"
+#include "runtime/x87/run.h"
+#include "runtime/x87/soft.h"
+#include "runtime/x87/stack.h"
+#include "runtime/x87/state.h"
+
+namespace recomp::x87 {
+namespace {
+
+void Commit(State& s, int i, run::RV r) {
+  Raise(s, static_cast<uint16_t>(Flags(r)));
+  SetC1(s, Up(r));
+  Put(s, i, ToF80(Val(r)));
+}
+
+// The first steps of an instruction that reads ST(0) and ST(i) and writes ST(dst). False when a
+// register is empty: the instruction has been answered then.
+bool Begin(State& s, int i, int dst) {
+  Wait(s);
+  if (!Empty(s, 0) && !Empty(s, i)) return true;
+  Underflow(s);
+  Put(s, dst, kIndefinite);
+  return false;
+}
+
+run::V Value(const State& s, int i) {
+  return run::ToV(Get(s, i));
+}
+
+}  // namespace
+
+void ArithSt0Sti(State& s, Op op, int i) {
+  if (Begin(s, i, 0)) Commit(s, 0, run::Arith(s.cw, op, Value(s, 0), Value(s, i)));
+}
+
+void ArithStiSt0(State& s, Op op, int i) {
+  if (Begin(s, i, i)) Commit(s, i, run::Arith(s.cw, op, Value(s, i), Value(s, 0)));
+}
+
+void ArithF32(State& s, Op op, uint32_t bits) {
+  if (Begin(s, 0, 0)) Commit(s, 0, run::ArithF32(s.cw, op, Value(s, 0), bits));
+}
+
+void ArithF64(State& s, Op op, uint64_t bits) {
+  if (Begin(s, 0, 0)) Commit(s, 0, run::ArithF64(s.cw, op, Value(s, 0), bits));
+}
+
+void ArithI16(State& s, Op op, int16_t n) {
+  ArithI32(s, op, n);
+}
+
+void ArithI32(State& s, Op op, int32_t n) {
+  if (Begin(s, 0, 0)) Commit(s, 0, run::ArithI32(s.cw, op, Value(s, 0), n));
+}
+
+// Neither looks at the value: a signalling NaN keeps its sign bit's new state and stays signalling.
+void Chs(State& s) {
+  if (!Begin(s, 0, 0)) return;
+  SetC1(s, false);
+  s.r[s.top].se ^= kSignBit;
+}
+
+void Abs(State& s) {
+  if (!Begin(s, 0, 0)) return;
+  SetC1(s, false);
+  s.r[s.top].se &= kMaxExp;
+}
+
+void Sqrt(State& s) {
+  if (Begin(s, 0, 0)) Commit(s, 0, SqrtOf(s.cw, Get(s, 0)));
+}
+
+void RndInt(State& s) {
+  if (!Begin(s, 0, 0)) return;
+  const F80 v = Get(s, 0);
+  Result r = {v, 0, false};
+  if (IsUnsupported(v)) {
+    r = {kIndefinite, kIE, false};
+  } else if (IsNaN(v)) {
+    r.v = PropagateNaN1(v, r.flags);
+  } else if (!IsInf(v) && !IsZero(v)) {
+    const uint8_t mode = SfMode(RcOf(s.cw));
+    SfBegin(mode, 80);
+    r.v = FromSf(extF80_roundToInt(ToSf(v), mode, true));
+    r.flags = FromSfFlags(softfloat_exceptionFlags) | (IsDenormal(v) ? kDE : 0);
+    const F80 before = Make(false, BiasedExp(v), v.sig),
+              after = Make(false, BiasedExp(r.v), r.v.sig);
+    r.up = (r.flags & kPE) && CompareValues(after, before) > 0;
+  }
+  Commit(s, 0, r);
+}
+
+}  // namespace recomp::x87

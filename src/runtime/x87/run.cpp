@@ -1,0 +1,83 @@
+#include "runtime/x87/run.h"
+
+#include "runtime/x87/arith.h"
+#include "runtime/x87/convert.h"
+
+// The arithmetic with two operands is part of the core, in arith.cpp.
+namespace recomp::x87::run {
+
+bool g_enabled = true;
+bool g_doubles = true;
+
+namespace {
+
+SV Pack(const Stored& s) {
+  return {s.bits, s.flags | uint64_t{s.up} << 16};
+}
+
+RV Loaded(F80 v, bool denormal) {
+  uint16_t flags;
+  const F80 loaded = Converted(v, denormal, flags);
+  return {loaded.sig, loaded.se | uint64_t{flags} << 16};
+}
+
+uint32_t Compared(V a, F80 b, bool quiet, bool b_denormal) {
+  uint16_t flags = 0;
+  const uint32_t cc = CompareCC(ToF80(a), b, quiet, b_denormal, flags);
+  return cc | uint32_t{flags} << 16;
+}
+
+}  // namespace
+
+RV LoadF32(uint32_t bits) {
+  bool denormal;
+  const F80 v = FromF32(bits, denormal);
+  return Loaded(v, denormal);
+}
+
+RV LoadF64(uint64_t bits) {
+  bool denormal;
+  const F80 v = FromF64(bits, denormal);
+  return Loaded(v, denormal);
+}
+
+V FromInt(int64_t n) {
+  return ToV(x87::FromInt(n));
+}
+V ConstValue(uint32_t cw, Const k) {
+  return ToV(ConstOf(cw, k));
+}
+
+SV StoreF32(uint32_t cw, V v) {
+  return Pack(StoreFloat(cw, ToF80(v), true));
+}
+SV StoreF64(uint32_t cw, V v) {
+  return Pack(StoreFloat(cw, ToF80(v), false));
+}
+SV StoreI16(uint32_t cw, V v) {
+  return Pack(StoreIntValue(cw, ToF80(v), INT16_MIN, INT16_MAX));
+}
+SV StoreI32(uint32_t cw, V v) {
+  return Pack(StoreIntValue(cw, ToF80(v), INT32_MIN, INT32_MAX));
+}
+SV StoreI64(uint32_t cw, V v) {
+  return Pack(StoreIntValue(cw, ToF80(v), INT64_MIN, INT64_MAX));
+}
+
+uint32_t Compare(V a, V b, bool quiet) {
+  return Compared(a, ToF80(b), quiet, false);
+}
+
+uint32_t CompareF32(V a, uint32_t bits) {
+  bool denormal;
+  const F80 b = FromF32(bits, denormal);
+  return Compared(a, b, false, denormal);
+}
+
+uint32_t CompareF64(V a, uint64_t bits) {
+  bool denormal;
+  const F80 b = FromF64(bits, denormal);
+  return Compared(a, b, false, denormal);
+}
+
+}  // namespace recomp::x87::run
