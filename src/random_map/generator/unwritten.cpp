@@ -1,9 +1,7 @@
 // Empty stages that keep the sequence whole while their files are written. Each goes when its own
 // source file lands, and this file with the last of them.
 
-#include "random_map/footprint.h"
 #include "random_map/generator/state.h"
-#include "random_map/tiles.h"
 
 namespace qv::random_map {
 
@@ -38,32 +36,9 @@ int32_t Generator::Shore(int32_t) const {
   return 0;
 }
 
-// map_objects.cpp
-Object Generator::MakeObject(std::string_view, int32_t, int32_t, int32_t) const {
-  return {};
-}
-Object Generator::MakeTown(int32_t, int32_t, int32_t, int32_t, int32_t) const {
-  return {};
-}
-Object Generator::MakeMonster(int32_t, Cell) const {
-  return {};
-}
-uint16_t TypeId(std::string_view, uint16_t fallback) {
-  return fallback;
-}
-
 // obelisks.cpp
 void Generator::PlaceLighthouse() {}
 void Generator::PlaceObelisks() {}
-
-// placement.cpp
-const Footprint& Generator::Foot(std::string_view) const {
-  throw Failure{"not written"};
-}
-bool Generator::TryPlace(const Footprint&, int32_t, int32_t, int32_t, Cells&) {
-  return false;
-}
-void Generator::Undo() {}
 
 // obstacles.cpp
 bool Generator::PlaceObstacle(Cell, uint8_t, const Pool&, bool, bool) {
@@ -86,22 +61,6 @@ bool Generator::PlaceDecor(Cell, const Pool&, bool) {
 }
 Pool Generator::DecorPool(const Models&, bool) const {
   return {};
-}
-
-// placement_search.cpp
-int64_t Generator::PlaceNear(std::string_view, int32_t, Cell, double, const MakeAt&, const Accept&,
-                             Cells&) {
-  return -1;
-}
-int64_t Generator::PlaceNear(std::string_view, int32_t, Cell, double, Cells&) {
-  return -1;
-}
-void Generator::Add(int32_t, std::string_view, Cell, double, int32_t) {}
-Cell Generator::RandomSpot(int32_t) {
-  return kNoCell;
-}
-Cell Generator::Far(int32_t) {
-  return kNoCell;
 }
 
 }  // namespace qv::random_map
