@@ -12,6 +12,8 @@ set(KESTRUNE_SANITIZE "" CACHE STRING "Sanitizers to build with, as -fsanitize t
 add_compile_options(-fno-fast-math -ffp-contract=off)
 add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wall> $<$<COMPILE_LANGUAGE:CXX>:-Wextra>
                     $<$<COMPILE_LANGUAGE:CXX>:-Werror>)
+# Designated initialisers leave fields out on purpose.
+add_compile_options($<$<COMPILE_LANGUAGE:CXX>:-Wno-missing-field-initializers>)
 
 if(KESTRUNE_SANITIZE)
   add_compile_options(-fsanitize=${KESTRUNE_SANITIZE} -fno-sanitize-recover=all

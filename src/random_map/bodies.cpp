@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "random_map/little_endian.h"
+
 namespace qv::random_map {
 namespace {
 
@@ -12,15 +14,11 @@ constexpr size_t kFurtherSlots = 6;  // An army has seven slots; the first is al
 
 class Out {
  public:
-  Out& u8(uint32_t v) {
-    b.push_back(static_cast<uint8_t>(v));
-    return *this;
-  }
-  Out& u16(uint32_t v) { return u8(v).u8(v >> 8); }
-  Out& u32(uint32_t v) { return u16(v).u16(v >> 16); }
+  Out& u8(uint32_t v) { return number(v, 1); }
+  Out& u16(uint32_t v) { return number(v, 2); }
+  Out& u32(uint32_t v) { return number(v, 4); }
   Out& str(std::string_view s) {
-    u16(static_cast<uint32_t>(s.size()));
-    b.insert(b.end(), s.begin(), s.end());
+    AppendString(b, s);
     return *this;
   }
   template <typename Bytes>
@@ -51,6 +49,12 @@ class Out {
   Out& army_tail(bool hero) { return u8(0).empty_events(3).u8(0xFF).u8(0).u8(hero); }
 
   std::vector<uint8_t> b;
+
+ private:
+  Out& number(uint32_t v, size_t size) {
+    AppendLE(b, v, size);
+    return *this;
+  }
 };
 
 struct School {

@@ -1,0 +1,89 @@
+#include "random_map/tiles.h"
+
+#include <algorithm>
+#include <cstddef>
+
+#include "random_map/little_endian.h"
+#include "random_map/map_settings.h"
+
+namespace qv::random_map {
+namespace {
+
+constexpr size_t kTileBytes = 11;  // Of a tile without transitions.
+constexpr size_t kTerrainTransitionBytes = 5;
+constexpr size_t kRoadTransitionBytes = 4;
+constexpr size_t kMaxTransitions = 12;
+
+struct Counts {
+  size_t tiles = 0;
+  size_t vertices = 0;
+};
+
+// The cells of a level form a diamond inside a square of `size` rows.
+Counts CountsOfLevel(int32_t size) {
+  Counts counts;
+  size_t above = 0;
+  for (int32_t row = 0; row < size; ++row) {
+    const size_t width = 2 * static_cast<size_t>(std::min(row, size - 1 - row)) + 2;
+    counts.tiles += width;
+    counts.vertices += std::max(above, width) + 1;
+    above = width;
+  }
+  counts.vertices += above + 1;
+  return counts;
+}
+
+bool Valid(const Tile& tile) {
+  return tile.terrain <= 18 && tile.subtype <= (tile.terrain < 9 ? 1 : 0) && tile.road <= 3 &&
+         tile.rock <= 2 && tile.rock_transition <= 1 && tile.visibility >> 18 == 2 &&
+         tile.terrain_transitions.size() <= kMaxTransitions &&
+         tile.road_transitions.size() <= kMaxTransitions;
+}
+
+void AppendTile(const Tile& tile, std::vector<uint8_t>& bytes) {
+  AppendLE(bytes, tile.terrain, 1);
+  AppendLE(bytes, tile.subtype, 1);
+  AppendLE(bytes, tile.road, 1);
+  AppendLE(bytes, tile.rock, 1);
+  AppendLE(bytes, tile.rock_transition, 1);
+  AppendLE(bytes, tile.visibility, 4);
+  AppendLE(bytes, static_cast<uint32_t>(tile.terrain_transitions.size()), 1);
+  for (const TerrainTransition& transition : tile.terrain_transitions) {
+    AppendLE(bytes, transition.terrain, 1);
+    AppendLE(bytes, transition.subtype, 1);
+    AppendLE(bytes, transition.mask, 2);
+    AppendLE(bytes, transition.mask_set, 1);
+  }
+  AppendLE(bytes, static_cast<uint32_t>(tile.road_transitions.size()), 1);
+  for (const RoadTransition& transition : tile.road_transitions) {
+    AppendLE(bytes, transition.road, 1);
+    AppendLE(bytes, transition.mask, 2);
+    AppendLE(bytes, transition.mask_set, 1);
+  }
+}
+
+}  // namespace
+
+bool AppendTiles(uint16_t size, int32_t levels, std::span<const Tile> tiles,
+                 std::span<const uint8_t> heights, std::vector<uint8_t>& bytes) {
+  if (std::find(std::begin(kMapSizes), std::end(kMapSizes), size) == std::end(kMapSizes) ||
+      levels < 1 || levels > 2) {
+    return false;
+  }
+  const Counts counts = CountsOfLevel(size);
+  if (tiles.size() != levels * counts.tiles || heights.size() != levels * counts.vertices) {
+    return false;
+  }
+  size_t section = heights.size();
+  for (const Tile& tile : tiles) {
+    if (!Valid(tile)) return false;
+    section += kTileBytes + kTerrainTransitionBytes * tile.terrain_transitions.size() +
+               kRoadTransitionBytes * tile.road_transitions.size();
+  }
+  bytes.reserve(bytes.size() + section);
+  for (const Tile& tile : tiles) AppendTile(tile, bytes);
+  bytes.insert(bytes.end(), heights.begin(), heights.end());
+  return true;
+}
+
+}  // namespace qv::random_map
