@@ -22,4 +22,11 @@ std::string Utf16ToUtf8(const char16_t* units, size_t count, bool* invalid);
 
 std::string AnsiToUtf8(std::string_view text);
 
+// The character's CT_CTYPE1 bits.
+uint16_t CharType1(char16_t unit);
+
+inline constexpr uint32_t kMapLowerCase = 0x100;
+inline constexpr uint32_t kMapUpperCase = 0x200;  // the stronger of the two
+char16_t MapCase(char16_t unit, uint32_t flags);
+
 }  // namespace recomp::win32

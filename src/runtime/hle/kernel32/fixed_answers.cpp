@@ -1,0 +1,205 @@
+// Questions about a system that is always the same, and the ways in which the guest ends itself.
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+
+#include "ascii.h"
+#include "runtime/hle/hle.h"
+#include "runtime/hle/win32_errors.h"
+#include "runtime/process.h"
+#include "runtime/thread.h"
+
+namespace recomp::hle {
+namespace {
+
+constexpr uint32_t kMajorVersion = 5;
+constexpr uint32_t kMinorVersion = 1;
+constexpr uint32_t kBuild = 2600;
+constexpr uint32_t kPlatformNt = 2;
+
+uint64_t hle_GetVersion(Ctx&) {
+  return kBuild << 16 | kMinorVersion << 8 | kMajorVersion;
+}
+const Registrar r_GetVersion("kernel32.dll", "GetVersion", 0, hle_GetVersion);
+
+uint64_t hle_GetVersionExA(Ctx& c) {
+  constexpr uint32_t kExtendedSize = 156;
+  constexpr uint32_t kServicePackText = 20;
+  const gaddr info = Arg(c, 0);
+  Wr32(info + 4, kMajorVersion);
+  Wr32(info + 8, kMinorVersion);
+  Wr32(info + 12, kBuild);
+  Wr32(info + 16, kPlatformNt);
+  std::memset(GPtr(info + kServicePackText), 0, 128);
+  PutStr(info + kServicePackText, "Service Pack 3");
+  if (Rd32(info) >= kExtendedSize) {
+    Wr16(info + 148, 3);  // service pack
+    Wr16(info + 150, 0);
+    Wr16(info + 152, 0x100);  // suite
+    Wr8(info + 154, 1);       // a workstation
+  }
+  return 1;
+}
+const Registrar r_GetVersionExA("kernel32.dll", "GetVersionExA", 1, hle_GetVersionExA);
+
+uint64_t hle_GetComputerNameA(Ctx& c) {
+  const gaddr buffer = Arg(c, 0);
+  const gaddr size = Arg(c, 1);
+  const std::string name = ascii::Upper(Game().id) + "HOST";
+  const auto length = static_cast<uint32_t>(name.size());
+  if (Rd32(size) <= length) {
+    Wr32(size, length + 1);
+    return Fail(kErrorBufferOverflow);
+  }
+  PutStr(buffer, name);
+  Wr32(size, length);
+  return 1;
+}
+const Registrar r_GetComputerNameA("kernel32.dll", "GetComputerNameA", 2, hle_GetComputerNameA);
+
+uint64_t hle_GetSystemDirectoryA(Ctx& c) {
+  return CopyOut(Arg(c, 0), Arg32(c, 1), R"(C:\WINDOWS\system32)");
+}
+const Registrar r_GetSystemDirectoryA("kernel32.dll", "GetSystemDirectoryA", 2,
+                                      hle_GetSystemDirectoryA);
+
+constexpr uint32_t kCurrentProcess = 0xFFFFFFFF;
+constexpr uint32_t kCurrentThread = 0xFFFFFFFE;
+
+uint64_t hle_GetCurrentProcess(Ctx&) {
+  return HandleRet(kCurrentProcess);
+}
+const Registrar r_GetCurrentProcess("kernel32.dll", "GetCurrentProcess", 0, hle_GetCurrentProcess,
+                                    kAlso64);
+
+uint64_t hle_GetCurrentThread(Ctx&) {
+  return HandleRet(kCurrentThread);
+}
+const Registrar r_GetCurrentThread("kernel32.dll", "GetCurrentThread", 0, hle_GetCurrentThread,
+                                   kAlso64);
+
+uint64_t hle_GetCurrentProcessId(Ctx&) {
+  return kGuestProcessId;
+}
+const Registrar r_GetCurrentProcessId("kernel32.dll", "GetCurrentProcessId", 0,
+                                      hle_GetCurrentProcessId, kAlso64);
+
+uint64_t hle_GetCurrentThreadId(Ctx&) {
+  return CurrentThread()->tid;
+}
+const Registrar r_GetCurrentThreadId("kernel32.dll", "GetCurrentThreadId", 0,
+                                     hle_GetCurrentThreadId, kAlso64);
+
+uint64_t hle_GetLastError(Ctx&) {
+  return GetLastError();
+}
+const Registrar r_GetLastError("kernel32.dll", "GetLastError", 0, hle_GetLastError, kAlso64);
+
+uint64_t hle_SetLastError(Ctx& c) {
+  SetLastError(Arg32(c, 0));
+  return 0;
+}
+const Registrar r_SetLastError("kernel32.dll", "SetLastError", 1, hle_SetLastError, kAlso64);
+
+uint64_t hle_SetErrorMode(Ctx& c) {
+  static std::atomic<uint32_t> mode = 0;
+  return mode.exchange(Arg32(c, 0));
+}
+const Registrar r_SetErrorMode("kernel32.dll", "SetErrorMode", 1, hle_SetErrorMode);
+
+uint64_t hle_SetThreadExecutionState(Ctx& c) {
+  constexpr uint32_t kContinuous = 0x80000000;
+  static std::atomic<uint32_t> state = kContinuous;
+  const uint32_t flags = Arg32(c, 0);
+  return flags & kContinuous ? state.exchange(flags) : state.load();
+}
+const Registrar r_SetThreadExecutionState("kernel32.dll", "SetThreadExecutionState", 1,
+                                          hle_SetThreadExecutionState);
+
+uint64_t hle_SetConsoleCtrlHandler(Ctx&) {
+  return 1;
+}
+const Registrar r_SetConsoleCtrlHandler("kernel32.dll", "SetConsoleCtrlHandler", 2,
+                                        hle_SetConsoleCtrlHandler);
+
+// Only remembered: an exception that no handler takes ends in the runtime's own report.
+uint64_t hle_SetUnhandledExceptionFilter(Ctx& c) {
+  static std::atomic<uint64_t> filter = 0;
+  return filter.exchange(Arg(c, 0));
+}
+const Registrar r_SetUnhandledExceptionFilter("kernel32.dll", "SetUnhandledExceptionFilter", 1,
+                                              hle_SetUnhandledExceptionFilter, kAlso64);
+
+uint64_t hle_IsDebuggerPresent(Ctx&) {
+  return 0;
+}
+const Registrar r_IsDebuggerPresent("kernel32.dll", "IsDebuggerPresent", 0, hle_IsDebuggerPresent,
+                                    kAlso64);
+
+uint64_t hle_OutputDebugStringA(Ctx& c) {
+  std::fprintf(stderr, "[guest] %s", GStr(Arg(c, 0)).c_str());
+  return 0;
+}
+const Registrar r_OutputDebugStringA("kernel32.dll", "OutputDebugStringA", 1,
+                                     hle_OutputDebugStringA, kAlso64);
+
+uint64_t hle_SetHandleCount(Ctx& c) {
+  return Arg32(c, 0);
+}
+const Registrar r_SetHandleCount("kernel32.dll", "SetHandleCount", 1, hle_SetHandleCount);
+
+uint64_t hle_IsProcessorFeaturePresent(Ctx& c) {
+  switch (Arg32(c, 0)) {
+    case 3:   // MMX
+    case 6:   // SSE
+    case 8:   // RDTSC
+    case 10:  // SSE2
+      return 1;
+    default:
+      return 0;
+  }
+}
+const Registrar r_IsProcessorFeaturePresent("kernel32.dll", "IsProcessorFeaturePresent", 1,
+                                            hle_IsProcessorFeaturePresent, kAlso64);
+
+// a * b / c, rounded half away from zero; -1 when the result does not fit.
+int32_t MulDiv(int32_t a, int32_t b, int32_t c) {
+  if (c == 0) return -1;
+  int64_t product = int64_t{a} * b;
+  int64_t divisor = c;
+  if (divisor < 0) {
+    product = -product;
+    divisor = -divisor;
+  }
+  const int64_t half = divisor / 2;
+  const int64_t quotient = (product >= 0 ? product + half : product - half) / divisor;
+  return quotient > INT32_MAX || quotient < -INT32_MAX ? -1 : static_cast<int32_t>(quotient);
+}
+
+uint64_t hle_MulDiv(Ctx& c) {
+  const auto argument = [&c](int32_t i) { return static_cast<int32_t>(Arg32(c, i)); };
+  return static_cast<uint32_t>(MulDiv(argument(0), argument(1), argument(2)));
+}
+const Registrar r_MulDiv("kernel32.dll", "MulDiv", 3, hle_MulDiv);
+
+uint64_t hle_ExitProcess(Ctx& c) {
+  const uint32_t code = Arg32(c, 0);
+  std::fflush(stdout);
+  std::fprintf(stderr, "ExitProcess(%u)\n", code);
+  std::fflush(stderr);
+  std::_Exit(static_cast<int>(code));
+}
+const Registrar r_ExitProcess("kernel32.dll", "ExitProcess", 1, hle_ExitProcess, kAlso64);
+
+uint64_t hle_TerminateProcess(Ctx& c) {
+  const uint32_t process = Arg32(c, 0);
+  const uint32_t code = Arg32(c, 1);
+  if (process != kCurrentProcess) return 0;
+  std::fprintf(stderr, "TerminateProcess(self, %u)\n", code);
+  std::_Exit(static_cast<int>(code));
+}
+const Registrar r_TerminateProcess("kernel32.dll", "TerminateProcess", 2, hle_TerminateProcess,
+                                   kAlso64);
+
+}  // namespace
+}  // namespace recomp::hle
