@@ -11,7 +11,7 @@ bool StartDetachedThread(size_t stack_size, std::function<void()> body);
 
 // Runs `body` on the calling thread, but on the given stack, and returns when it returns.
 // No exception may leave `body`.
-void RunOnStack(void* stack, size_t size, void (*body)());
+void RunOnStack(void* stack, size_t size, const std::function<void()>& body);
 
 // The return addresses of the calling thread's frames, innermost first; gives their number.
 int Backtrace(void** frames, int capacity);
