@@ -1,8 +1,151 @@
 #include "runtime/process.h"
 
+#include <algorithm>
+#include <functional>
+
+#include "platform/host_thread.h"
+#include "platform/virtual_memory.h"
+#include "runtime/dispatch.h"
+#include "runtime/hle/hle.h"
+#include "runtime/hle/kernel32/start_state.h"
+#include "runtime/log.h"
+#include "runtime/process_start.h"
+#include "runtime/thread.h"
+
 namespace recomp {
 
 constinit Process* g_proc = nullptr;
+
+namespace {
+
+// The version of Windows that the guest finds in its process block.
+struct WindowsVersion {
+  uint32_t major, minor;
+  uint16_t build;
+};
+constexpr uint32_t kPlatformNt = 2;
+
+struct ProcessBlockLayout {
+  uint32_t image_base, processors, major, minor, build, platform;
+};
+
+void WriteProcessBlock() {
+  constexpr ProcessBlockLayout kBlock32{0x08, 0x64, 0xA4, 0xA8, 0xAC, 0xB0};
+  constexpr ProcessBlockLayout kBlock64{0x10, 0xB8, 0x118, 0x11C, 0x120, 0x124};
+  constexpr WindowsVersion kXp{5, 1, 2600};
+  constexpr WindowsVersion kTen{10, 0, 19045};
+
+  const gaddr block = Layout().process_block;
+  const ProcessBlockLayout& at = g_proc->x64 ? kBlock64 : kBlock32;
+  const WindowsVersion& version = g_proc->x64 ? kTen : kXp;
+  if (!g_proc->mem.Commit(block, kGuestPage, Prot::RW)) FatalF("cannot commit the process block");
+  if (g_proc->x64) {
+    Wr64(block + at.image_base, g_proc->img.image_base);
+  } else {
+    Wr32(block + at.image_base, static_cast<uint32_t>(g_proc->img.image_base));
+  }
+  Wr32(block + at.processors, GuestProcessorCount());
+  Wr32(block + at.major, version.major);
+  Wr32(block + at.minor, version.minor);
+  Wr16(block + at.build, version.build);
+  Wr32(block + at.platform, kPlatformNt);
+}
+
+void StartAllocator() {
+  constexpr uint64_t kModuleHandles = 0x200000;
+  const GuestLayout& layout = Layout();
+  g_proc->vm.Init(g_proc->mem, layout.allocator_lo, layout.allocator_hi);
+  if (!g_proc->x64) g_proc->vm.MarkReserved(layout.module_region, kModuleHandles);
+  const auto keep_out = [](const PeImage& image) {
+    g_proc->vm.MarkReserved(image.image_base, image.image_size);
+  };
+  keep_out(g_proc->img);
+  for (const Module& module : g_proc->modules) keep_out(module.img);
+}
+
+// The executable owns the first slot of the threads' TLS arrays, its modules those behind it.
+void StartExecutableTls() {
+  if (!g_proc->img.has_tls) return;
+  CheckNoTlsCallbacks(g_proc->img, g_proc->game.exe_name);
+  Wr32(g_proc->img.tls.index_va, 0);
+}
+
+// Each guest call costs a host frame, more than the host gives its main thread.
+uint32_t RunOnLargeStack(const std::function<uint32_t()>& body) {
+  const size_t guard = platform::PageSize();
+  const size_t size = kHostStack + guard;
+  char* const block = static_cast<char*>(platform::ReserveMemory(size, nullptr));
+  if (!block || !platform::OpenMemory(block + guard, kHostStack)) {
+    FatalF("cannot allocate the main guest stack");
+  }
+  uint32_t result = 0;
+  platform::RunOnStack(block + guard, kHostStack, [&] { result = body(); });
+  platform::ReleaseMemory(block, size);
+  return result;
+}
+
+}  // namespace
+
+void OpenGuestSpace(bool x64) {
+  g_proc->x64 = x64;
+  if (!g_proc->mem.Reserve(x64 ? 36 : 32)) FatalF("cannot reserve the guest arena");
+  g_guest_base = g_proc->mem.base();
+
+  const gaddr thunks = Layout().thunk_base;
+  if (!g_proc->mem.Commit(thunks, kThunkRegionSize, Prot::R) ||
+      !g_proc->mem.Protect(thunks + kThunkSlotsSize, kThunkRegionSize - kThunkSlotsSize,
+                           Prot::RW)) {
+    FatalF("cannot commit the thunk region");
+  }
+}
+
+void FurnishGuest() {
+  StartAllocator();
+  WriteProcessBlock();
+  StartExecutableTls();
+  InitDispatch();
+  InitKernel32State();
+}
+
+uint32_t RunProcess(const GameConfig& config, const std::string& exe_path,
+                    const std::string& game_dir, const std::string& game_args) {
+  g_proc = new Process;
+  g_proc->game = config;
+  g_proc->game_dir = game_dir;
+  g_proc->game_args = game_args;
+
+  OpenGuestSpace(PeImage::IsX64File(exe_path));
+  std::string error;
+  if (!g_proc->img.Load(exe_path, g_proc->mem, error, 0, hle::ImportThunk)) {
+    FatalF("%s", error.c_str());
+  }
+  FurnishGuest();
+  Thread& main_thread = CreateGuestThread(g_proc->img.stack_reserve);
+  return RunOnLargeStack([&] { return RunGuestThread(main_thread, g_proc->img.entry, nullptr); });
+}
+
+void MapModule(Module& module) {
+  PeImage& image = module.img;
+  if (image.image_size != 0) g_proc->mem.Decommit(image.image_base, image.image_size, true);
+  std::string error;
+  if (!image.Load(module.host_path, g_proc->mem, error, module.base, hle::ImportThunk)) {
+    FatalF("lifted DLL %s: %s", module.name.c_str(), error.c_str());
+  }
+  if (image.has_tls) {
+    if (!g_proc->x64) {
+      FatalF("lifted DLL %s has static TLS (__declspec(thread)): not supported",
+             module.name.c_str());
+    }
+    CheckNoTlsCallbacks(image, module.name);
+    if (module.tls_index < 0) {
+      int32_t next = 1;
+      for (const Module& other : g_proc->modules) next = std::max(next, other.tls_index + 1);
+      module.tls_index = next;
+    }
+    Wr32(image.tls.index_va, static_cast<uint32_t>(module.tls_index));
+  }
+  module.stale = false;
+}
 
 const PeImage* ImageAt(gaddr va) {
   if (!g_proc) return nullptr;

@@ -1,6 +1,7 @@
 // Guest threads, and the one way in which host code calls guest code.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
@@ -28,9 +29,13 @@ struct TebLayout {
   uint32_t last_error, tls_slots;
 };
 inline constexpr uint32_t kTebExceptionList = 0;  // 32-bit guests only
+inline constexpr uint32_t kTebNoExceptionRecord = 0xFFFFFFFF;
 inline constexpr TebLayout kTeb32{0x04, 0x08, 0x18, 0x20, 0x24, 0x2C, 0x30, 0x34, 0xE10};
 inline constexpr TebLayout kTeb64{0x08, 0x10, 0x30, 0x40, 0x48, 0x58, 0x60, 0x68, 0x1480};
 inline constexpr uint32_t kGuestProcessId = 0x1000;
+
+// The host stack of every guest thread: a guest call costs a host frame.
+inline constexpr size_t kHostStack = 256 << 20;
 
 // Thrown to end the guest thread that throws it. It passes through host handlers and translated
 // code alike, so nothing between may swallow it.
@@ -40,6 +45,9 @@ struct GuestThreadExit {
 
 // The guest thread that the calling host thread runs; null on threads that run no guest code.
 Thread* CurrentThread();
+
+// Makes the calling host thread the one that runs this guest thread.
+void EnterThread(Thread& thread);
 
 // Makes a thread with its guest stack (1 MiB at least) and thread block; it starts nothing.
 Thread& CreateGuestThread(uint64_t stack_size);
