@@ -1,0 +1,149 @@
+#include "runtime/guest_process.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <string>
+#include <utility>
+
+#include "runtime/hle/kernel32/heap.h"
+#include "runtime/process.h"
+#include "runtime/process_start.h"
+
+namespace recomp {
+
+namespace {
+
+constexpr gaddr kImageBase = 0x400000;
+
+// Guest functions that run a host function. Their number is fixed, because the dispatch table is.
+constexpr size_t kMaxFunctions = 256;
+constexpr uint64_t kFunctionStep = 16;
+constexpr gaddr kFunctions = GuestProcess::kCode + GuestProcess::kCodeSize;
+
+struct HostFunction {
+  int32_t nargs = 0;
+  std::function<uint32_t(Ctx&)> body;
+};
+std::array<HostFunction, kMaxFunctions> g_functions;
+size_t g_function_count = 0;
+
+template <size_t index>
+void RunFunction(Ctx& c) {
+  const HostFunction& function = g_functions[index];
+  c.eax = function.body(c);
+  c.esp += 4 + 4 * static_cast<uint32_t>(std::max(function.nargs, 0));
+}
+
+template <size_t... indices>
+void AddFunctionEntries(std::vector<LiftedFn>& table, std::index_sequence<indices...>) {
+  (table.push_back({kFunctions + indices * kFunctionStep, RunFunction<indices>}), ...);
+}
+
+// The program's folders, removed when it ends.
+struct Folders {
+  Folders() {
+    std::string name = std::filesystem::temp_directory_path() / "kestrune-test-XXXXXX";
+    root = ::mkdtemp(name.data());
+    game = root / "game";
+    data = root / "data" / "qv";
+    ::setenv("XDG_DATA_HOME", (root / "data").c_str(), 1);
+    Clear();
+  }
+  ~Folders() {
+    std::error_code ignored;
+    std::filesystem::remove_all(root, ignored);
+  }
+  void Clear() const {
+    for (const auto& folder : {game, data}) {
+      std::filesystem::remove_all(folder);
+      std::filesystem::create_directories(folder);
+    }
+  }
+
+  std::filesystem::path root, game, data;
+};
+
+const Folders& TheFolders() {
+  static const Folders folders;
+  return folders;
+}
+
+void MakeProcess() {
+  g_proc = new Process;
+  g_proc->game.id = "qv";
+  g_proc->game.guest_dir = "C:\\Varnholt";
+  g_proc->game.exe_name = "varnholt.exe";
+  g_proc->game_dir = TheFolders().game;
+  OpenGuestSpace(false);
+
+  PeImage& image = g_proc->img;
+  image.image_base = image.preferred_base = kImageBase;
+  constexpr uint64_t kTextSize = GuestProcess::kCodeSize + kMaxFunctions * kFunctionStep;
+  image.image_size = GuestProcess::kCode - kImageBase + kTextSize;
+  image.sections = {{.name = ".text", .va = GuestProcess::kCode, .vsize = kTextSize}};
+  if (!g_proc->mem.Commit(kImageBase, image.image_size, Prot::RWX)) std::abort();
+}
+
+}  // namespace
+
+GuestProcess::GuestProcess(std::vector<LiftedFn> functions) {
+  static std::vector<LiftedFn> table;
+  table = std::move(functions);
+  std::ranges::sort(table, {}, &LiftedFn::va);
+  AddFunctionEntries(table, std::make_index_sequence<kMaxFunctions>());
+  g_function_count = 0;
+  RegisterLiftedFunctions(table.data(), static_cast<uint32_t>(table.size()));
+
+  TheFolders().Clear();
+  if (g_proc) {
+    InitDispatch();
+  } else {
+    MakeProcess();
+    FurnishGuest();
+    EnterThread(CreateGuestThread(0));
+  }
+}
+
+gaddr GuestProcess::Function(int32_t nargs, std::function<uint32_t(Ctx&)> body) {
+  if (g_function_count == kMaxFunctions) {
+    ADD_FAILURE() << "a test may have " << kMaxFunctions << " guest functions";
+    std::abort();
+  }
+  g_functions[g_function_count] = {nargs, std::move(body)};
+  return kFunctions + kFunctionStep * g_function_count++;
+}
+
+uint32_t GuestProcess::Alloc(uint64_t size) {
+  return static_cast<uint32_t>(MustAllocProcess(size, true));
+}
+
+uint32_t GuestProcess::Text(std::string_view text) {
+  const uint32_t address = Alloc(text.size() + 1);
+  PutStr(address, text);
+  return address;
+}
+
+uint32_t GuestProcess::WideText(std::u16string_view text) {
+  const uint32_t address = Alloc(2 * (text.size() + 1));
+  std::memcpy(GPtr(address), text.data(), 2 * text.size());
+  return address;
+}
+
+uint32_t GuestProcess::Words(std::initializer_list<uint32_t> words) {
+  const uint32_t address = Alloc(4 * words.size());
+  std::memcpy(GPtr(address), std::data(words), 4 * words.size());
+  return address;
+}
+
+const std::filesystem::path& GuestProcess::game_dir() const {
+  return TheFolders().game;
+}
+
+const std::filesystem::path& GuestProcess::data_dir() const {
+  return TheFolders().data;
+}
+
+}  // namespace recomp

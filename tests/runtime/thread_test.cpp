@@ -1,0 +1,97 @@
+#include "runtime/thread.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <future>
+
+#include "runtime/guest_process.h"
+#include "runtime/process.h"
+
+namespace recomp {
+namespace {
+
+TEST(GuestThread, GetsStackAndThreadBlock) {
+  GuestProcess guest;
+  const Thread& main = guest.thread();
+  const Thread& second = CreateGuestThread(0x10000);
+  const Thread& third = CreateGuestThread(0x250000);
+  EXPECT_EQ((std::array{main.tid, second.tid, third.tid}), (std::array{256u, 260u, 264u}));
+  EXPECT_EQ((std::array{main.teb, second.teb, third.teb}),
+            (std::array<gaddr, 3>{0x7FFDD000, 0x7FFDC000, 0x7FFDB000}));
+  EXPECT_EQ(second.stack_hi - second.stack_lo, 0x100000u);
+  EXPECT_EQ(third.stack_hi - third.stack_lo, 0x250000u);
+
+  EXPECT_EQ(second.ctx.esp, second.stack_hi - 16);
+  EXPECT_EQ(second.ctx.fs_base, second.teb);
+  EXPECT_EQ(second.ctx.eflags, 0x202u);
+  EXPECT_EQ(second.ctx.mxcsr, 0x1F80u);
+  EXPECT_EQ(x87::ControlWord(second.ctx.fpu), 0x27F);
+
+  const auto field = [&](uint32_t offset) { return Rd32(second.teb + offset); };
+  EXPECT_EQ(field(0x00), 0xFFFFFFFF);
+  EXPECT_EQ(field(0x04), second.stack_hi);
+  EXPECT_EQ(field(0x08), second.stack_lo);
+  EXPECT_EQ(field(0x18), second.teb);
+  EXPECT_EQ(field(0x20), 0x1000u);
+  EXPECT_EQ(field(0x24), 260u);
+  EXPECT_EQ(field(0x30), 0x7FFDF000u);
+}
+
+// The executable's thread-local variables start from its template, for each thread anew.
+TEST(GuestThread, CopiesTheTlsTemplate) {
+  GuestProcess guest;
+  PeImage& image = g_proc->img;
+  image.has_tls = true;
+  image.tls.raw_start = guest.Words({11, 22, 33});
+  image.tls.raw_end = image.tls.raw_start + 12;
+  image.tls.zero_fill = 8;
+  const auto variables = [](const Thread& thread) { return Rd32(Rd32(thread.teb + 0x2C)); };
+  const uint32_t first = variables(CreateGuestThread(0));
+  const uint32_t second = variables(CreateGuestThread(0));
+  EXPECT_NE(first, second);
+  for (const uint32_t copy : {first, second}) {
+    EXPECT_EQ((Rd<std::array<uint32_t, 5>>(copy)), (std::array{11u, 22u, 33u, 0u, 0u}));
+  }
+}
+
+TEST(CallGuest, PassesArgumentsOnTheStack) {
+  GuestProcess guest;
+  std::array<uint32_t, 4> stack;
+  for (const int32_t removed : {0, 3}) {
+    const gaddr function = guest.Function(removed, [&](Ctx& c) {
+      stack = Rd<std::array<uint32_t, 4>>(c.esp);
+      return 0x12345678;
+    });
+    const uint32_t esp = guest.ctx().esp;
+    EXPECT_EQ(guest.Call(function, 1, 2, 3), 0x12345678u);
+    EXPECT_EQ(stack, (std::array{0x7F0FFFF0u, 1u, 2u, 3u}));
+    EXPECT_EQ(guest.ctx().esp, esp);
+  }
+}
+
+TEST(GuestThread, RunsOnAHostThreadOfItsOwn) {
+  GuestProcess guest;
+  std::promise<std::pair<Thread*, uint32_t>> ran;
+  const gaddr entry = guest.Function(1, [&](Ctx& c) {
+    ran.set_value({CurrentThread(), hle::Arg32(c, 0)});
+    return 0;
+  });
+  Thread& thread = CreateGuestThread(0);
+  StartHostThread(thread, entry, 77);
+  EXPECT_EQ(ran.get_future().get(), std::pair(&thread, 77u));
+}
+
+TEST(GuestThread, EndsWhereItAsksTo) {
+  GuestProcess guest;
+  const gaddr leave = guest.Function(0, [](Ctx&) -> uint32_t { throw GuestThreadExit{5}; });
+  const gaddr entry = guest.Function(0, [&](Ctx& c) {
+    CallGuest(c, leave, {});
+    ADD_FAILURE() << "went on behind the end of the thread";
+    return 6;
+  });
+  EXPECT_EQ(RunGuestThread(guest.thread(), entry, nullptr), 5u);
+}
+
+}  // namespace
+}  // namespace recomp
