@@ -93,7 +93,8 @@ void Generator::MakeLinks() {
     }
   }
 
-  const std::vector<int32_t> shore = coast_ ? ShoreCells() : std::vector<int32_t>(zones(), 0);
+  std::vector<int32_t> shore(zones(), 0);
+  for (int32_t z = 0; coast_ && z < zones(); ++z) shore[z] = Shore(z);
   for (const auto& [key, cell_pairs] : pairs) {
     const auto [a, b] = key;
     const std::array<int32_t, 2> link_zones{a, b};
@@ -111,14 +112,6 @@ void Generator::MakeLinks() {
   }
 
   if (levels_ == 2) MakeTunnels();
-}
-
-std::vector<int32_t> Generator::ShoreCells() const {
-  std::vector<int32_t> count(zones(), 0);
-  for (const Cell cell : cells_) {
-    if (L(cell) == 0 && state_[cell] == FREE && TouchesWater(cell)) ++count[zone_[cell]];
-  }
-  return count;
 }
 
 bool Generator::MakePassage(std::pair<int32_t, int32_t> key,
@@ -195,10 +188,9 @@ void Generator::MakeTunnels() {
     if (joined.contains(group) && rng_.Real() >= 0.6) continue;
 
     std::vector<int32_t> overlap(zones(), 0);
-    for (const Cell cell : cells_) {
-      if (L(cell) != 1 || zone_[cell] != uz || state_[cell] != FREE) continue;
+    for (const Cell cell : zone_cells_[uz]) {
       const Cell above = cell - area_;
-      if (state_[above] == FREE) ++overlap[zone_[above]];
+      if (state_[cell] == FREE && state_[above] == FREE) ++overlap[zone_[above]];
     }
     std::vector<int32_t> surface(zones());
     std::iota(surface.begin(), surface.end(), 0);
@@ -223,10 +215,9 @@ bool Generator::MakeTunnel(int32_t sz, int32_t uz, Link& out) {
   Cells cand;
   double cr = 0;
   double cc = 0;
-  for (const Cell cell : cells_) {
-    if (L(cell) != 1 || zone_[cell] != uz || state_[cell] != FREE) continue;
+  for (const Cell cell : zone_cells_[uz]) {
     const Cell above = cell - area_;
-    if (zone_[above] != sz || state_[above] != FREE) continue;
+    if (state_[cell] != FREE || zone_[above] != sz || state_[above] != FREE) continue;
     cand.push_back(cell);
     cr += R(cell);
     cc += C(cell);

@@ -41,7 +41,8 @@ void Generator::MakeMainPaths() {
 // The estimate may exceed the true cost along biased cells, so that a path can be a little dearer
 // than the cheapest.
 Cells Generator::AStar(int32_t z, Cell start, const Cells& goals) const {
-  if (goals.empty()) return {};
+  // An open sea has no hub, though a tunnel may come up on one of its islets.
+  if (start == kNoCell || goals.empty()) return {};
   const auto is_goal = [&](Cell cell) {
     return std::find(goals.begin(), goals.end(), cell) != goals.end();
   };

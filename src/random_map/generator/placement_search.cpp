@@ -65,10 +65,15 @@ void Generator::Add(int32_t z, std::string_view model, Cell near, double spread,
   if (index >= 0) items_[z].push_back({std::move(entries), guard, static_cast<int32_t>(index)});
 }
 
-Cell Generator::RandomSpot(int32_t z) {
-  Cells free;
-  std::copy_if(zone_cells_[z].begin(), zone_cells_[z].end(), std::back_inserter(free),
+Cells Generator::OpenCells(int32_t z) const {
+  Cells open;
+  std::copy_if(zone_cells_[z].begin(), zone_cells_[z].end(), std::back_inserter(open),
                [&](Cell cell) { return state_[cell] == FREE; });
+  return open;
+}
+
+Cell Generator::RandomSpot(int32_t z) {
+  Cells free = OpenCells(z);
   rng_.Shuffle(free);
   return free.empty() ? kNoCell : free.front();
 }

@@ -96,9 +96,8 @@ void Generator::ErodeLand(Rng& wide) {
 
 void Generator::MakeIslets(int32_t z) {
   Cells cand;
-  for (const Cell cell : cells_) {
-    if (zone_[cell] == z && Clear(cell, kIsletMargin)) cand.push_back(cell);
-  }
+  std::copy_if(zone_cells_[z].begin(), zone_cells_[z].end(), std::back_inserter(cand),
+               [&](Cell cell) { return Clear(cell, kIsletMargin); });
   rng_.Shuffle(cand);
   int32_t made = 0;
   for (const Cell centre : cand) {
@@ -180,6 +179,12 @@ bool Generator::TouchesWater(Cell cell) const {
     const Cell nb = Nb(cell, d.dr, d.dc);
     return nb != kNoCell && ground_[nb] == WATER;
   });
+}
+
+int32_t Generator::Shore(int32_t z) const {
+  return static_cast<int32_t>(
+      std::count_if(zone_cells_[z].begin(), zone_cells_[z].end(),
+                    [&](Cell cell) { return state_[cell] == FREE && TouchesWater(cell); }));
 }
 
 }  // namespace qv::random_map

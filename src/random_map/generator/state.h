@@ -179,6 +179,7 @@ class Generator {
   std::vector<Pt> centres_;
   std::vector<bool> start_;  // A player's start zone; the k-th belongs to player k.
   std::vector<int32_t> zone_level_;
+  std::vector<Cells> zone_cells_;  // By index.
   std::vector<uint8_t> terrain_;
   std::vector<int32_t> tier_;      // Riches: 0 for start zones, else 1 or 2.
   std::vector<double> power_;      // Head start of template zones in the contest for cells.
@@ -219,6 +220,7 @@ class Generator {
   bool SeaZone(int32_t z) const { return !sea_zone_.empty() && sea_zone_[z] != 0; }
   bool Clear(Cell cell, int32_t margin) const;  // Nothing but water around the cell.
   bool TouchesWater(Cell cell) const;           // Across one of its four edges.
+  int32_t Shore(int32_t z) const;               // Open cells of the zone that touch water.
 
   // Links between zones (links.cpp).
   std::vector<Link> links_;
@@ -229,12 +231,10 @@ class Generator {
   bool MakePassage(std::pair<int32_t, int32_t> key,
                    const std::vector<std::pair<Cell, Cell>>& cell_pairs, Link& out);
   Cell Dig(Cell from, int32_t dr, int32_t dc, Cells& corridor) const;
-  std::vector<int32_t> ShoreCells() const;  // Per zone.
   void MakeTunnels();
   bool MakeTunnel(int32_t sz, int32_t uz, Link& out);
 
   // Towns and starting heroes (towns.cpp).
-  std::vector<Cells> zone_cells_;         // Per zone, its cells by index.
   std::vector<Cell> hubs_;                // Per zone, the cell where its paths begin.
   std::vector<std::vector<Item>> items_;  // Per zone.
   Cells town_gates_;                      // By player.
@@ -242,6 +242,7 @@ class Generator {
   void FillZones();
   void FillStartZone(int32_t z, int32_t player, Cell centre);
   Cell ZoneCentreCell(int32_t z) const;
+  Cell HeroCell(int32_t z, Cell gate, int32_t variant) const;
   bool Reaches(int32_t z, Cell start, const Cells& goals) const;
 
   // Main paths (main_paths.cpp).
@@ -271,7 +272,6 @@ class Generator {
   void FillExtra(int32_t z, int32_t tier);
   void FillMore(int32_t z);
   void PlaceCaveTown(int32_t z);
-  int32_t Shore(int32_t z) const;  // Open cells of the zone that touch water.
 
   // Obelisks and the lighthouse (obelisks.cpp).
   std::array<std::vector<uint16_t>, 12> obelisk_rewards_;  // Artifacts by obelisk colour.
@@ -292,9 +292,17 @@ class Generator {
   void FillIslet(int32_t z, Cell centre);
   void PlaceShipyard(int32_t z, bool needed);
   void FillSea();
+  void PlaceSeaFinds(const Cells& open);
+  void PlaceWhirlpools(const Cells& open);
   void PlaceWaterArmy(Cell cell, int32_t level);
   void FillWaterDecor();
+  bool PlaceWaterRock(Cell corner, const Footprint& fp);
+  bool NearShipyard(Cell cell) const;
   bool SeaTaken(Cell cell) const { return sea_used_[cell] != 0; }
+  // A rectangle with a margin all around: whether it is water that nothing has taken, and taking
+  // it.
+  bool OpenSea(Cell corner, int32_t w, int32_t h, int32_t margin) const;
+  void TakeSea(Cell corner, int32_t w, int32_t h, int32_t margin);
 
   // Obstacles and forests (obstacles.cpp).
   std::vector<uint8_t> path_side_;  // Per cell, 1 beside a kept way.
@@ -304,6 +312,9 @@ class Generator {
   bool PlaceObstacle(Cell cell, uint8_t allowed, const Pool& pool, bool big, bool spare_view);
   void FillForests();
   void FillInterior(double density);
+  void ScatterObstacles(int32_t z, double density);
+  // Lets random cells grow together into round clumps, as cells of a cellular automaton do.
+  Cells GrowClumps(const Cells& free, double chance, bool other_zones_solid);
   Pool InteriorPool(uint8_t terrain) const;
 
   // Ruins and decorations (decorations.cpp).
@@ -311,6 +322,9 @@ class Generator {
 
   void FillRuins();
   void FillDecor();
+  void PlaceFields(int32_t z);
+  void ScatterDecor(int32_t z, const Cells& free, const Pool& reeds);
+  bool BesideWater(Cell cell) const;
   bool PlaceDecor(Cell cell, const Pool& pool, bool water);
   // The groups' footprints that block cells, or those that block none.
   Pool DecorPool(const Models& groups, bool blocking) const;
@@ -330,8 +344,9 @@ class Generator {
                     const MakeAt& make, const Accept& validate, Cells& entries);
   int64_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread, Cells& entries);
   void Add(int32_t z, std::string_view model, Cell near, double spread, int32_t guard);
-  Cell RandomSpot(int32_t z);  // An open cell of the zone, or kNoCell.
-  Cell Far(int32_t z);         // RandomSpot, or else the zone's hub.
+  Cells OpenCells(int32_t z) const;  // Those of the zone that are FREE.
+  Cell RandomSpot(int32_t z);        // An open cell of the zone, or kNoCell.
+  Cell Far(int32_t z);               // RandomSpot, or else the zone's hub.
 
   // Records of map objects (map_objects.cpp).
   Object MakeObject(std::string_view model, int32_t r, int32_t c, int32_t lv) const;

@@ -273,6 +273,8 @@ void Generator::MakeZones() {
   if (levels_ == 2) CaveZones();
   AssignCells();
   FixFragments();
+  zone_cells_.assign(zones(), {});
+  for (const Cell cell : cells_) zone_cells_[zone_[cell]].push_back(cell);
   ChooseTerrains();
   ChooseTiers();
 }

@@ -1,0 +1,128 @@
+// Gives every zone its hub, and every player a town and a hero in his start zone.
+
+#include <algorithm>
+#include <cmath>
+
+#include "random_map/bodies.h"
+#include "random_map/catalog.h"
+#include "random_map/generator/models.h"
+#include "random_map/generator/state.h"
+#include "random_map/map_settings.h"
+#include "random_map/template.h"
+
+namespace qv::random_map {
+
+void Generator::FillZones() {
+  if (tpl_) {
+    std::string line = "template zones:";
+    for (size_t i = 0; i < tpl_->zones.size(); ++i) {
+      const auto free = std::count_if(zone_cells_[i].begin(), zone_cells_[i].end(),
+                                      [&](Cell cell) { return state_[cell] == FREE; });
+      line += " " + tpl_->zones[i].id + "=" + std::to_string(free);
+    }
+    log.push_back(std::move(line));
+  }
+
+  hubs_.assign(zones(), kNoCell);
+  items_.assign(zones(), {});
+  int32_t player = 0;
+  for (int32_t z = 0; z < zones(); ++z) {
+    if (SeaZone(z)) continue;
+    const Cell centre = ZoneCentreCell(z);
+    if (start_[z]) {
+      FillStartZone(z, player++, centre);
+    } else {
+      state_[centre] = RES;
+      hubs_[z] = centre;
+    }
+  }
+}
+
+Cell Generator::ZoneCentreCell(int32_t z) const {
+  const auto [row, column] = FromScreen(centres_[z]);
+  Cell best = kNoCell;
+  double best_distance = 1e18;
+  for (const Cell cell : zone_cells_[z]) {
+    if (state_[cell] != FREE) continue;
+    const double dr = R(cell) - row;
+    const double dc = C(cell) - column;
+    const double distance = std::sqrt(dr * dr + dc * dc);
+    if (distance < best_distance) {
+      best_distance = distance;
+      best = cell;
+    }
+  }
+  if (best == kNoCell) throw Failure{"zone " + std::to_string(z) + " has no room"};
+  return best;
+}
+
+void Generator::FillStartZone(int32_t z, int32_t player, Cell centre) {
+  const int32_t variant = rng_.Coin();
+  const PlayerSetup& ps = setup_.players[player];
+  const int32_t faction = ps.faction;
+
+  // The player must be able to leave through each of the zone's links.
+  Cells ends;
+  for (const Link& link : links_) {
+    for (int side = 0; side < 2; ++side) {
+      if (link.zones[side] == z) ends.push_back(link.ends[side]);
+    }
+  }
+  Cells entries;
+  const int64_t town = PlaceNear(
+      TownModel(faction, variant), z, centre, 0.0,
+      [&](int32_t r, int32_t c) { return MakeTown(faction, variant, player, r, c); },
+      [&](const Cells& found) { return !found.empty() && Reaches(z, found.front(), ends); },
+      entries);
+  if (town < 0) throw Failure{"no room for the town in zone " + std::to_string(z)};
+  const Cell gate = entries.front();
+
+  const Cell hero = HeroCell(z, gate, variant);
+  state_[hero] = BLOCK;
+  HeroRecord rec{
+      .portrait = -1, .hero_class = 255, .sex = 255, .name = {}, .biography = {}, .army = {}};
+  if (faction >= 0) {
+    const std::vector<HeroChoice>& heroes = cat_.Heroes(faction);
+    if (ps.hero >= 0 && ps.hero < static_cast<int32_t>(heroes.size())) {
+      const HeroChoice& choice = heroes[ps.hero];
+      rec = {choice.portrait, choice.hero_class, choice.sex, choice.name, choice.biography, {}};
+    }
+  }
+  Object o;
+  o.r = R(hero);
+  o.c = C(hero);
+  o.lv = L(hero);
+  o.army = true;
+  o.body = HeroArmy(static_cast<uint8_t>(player), rec);
+  objects.push_back(std::move(o));
+
+  hubs_[z] = gate;
+  town_gates_.push_back(gate);
+}
+
+// As near as possible to the cell in front of the town's gate.
+Cell Generator::HeroCell(int32_t z, Cell gate, int32_t variant) const {
+  constexpr int32_t kRadius = 3;
+  const int32_t fr = R(gate) + 1 - variant;
+  const int32_t fc = C(gate) + variant;
+  std::vector<Direction> spots;
+  for (int32_t dr = -kRadius; dr <= kRadius; ++dr) {
+    for (int32_t dc = -kRadius; dc <= kRadius; ++dc) spots.push_back({dr, dc});
+  }
+  std::stable_sort(spots.begin(), spots.end(), [](Direction a, Direction b) {
+    return a.dr * a.dr + a.dc * a.dc < b.dr * b.dr + b.dc * b.dc;
+  });
+  for (const auto [dr, dc] : spots) {
+    const Cell cell = At(fr + dr, fc + dc, ZoneLevel(z));
+    if (cell != kNoCell && cell != gate && state_[cell] == FREE && zone_[cell] == z) return cell;
+  }
+  throw Failure{"no room for the hero in zone " + std::to_string(z)};
+}
+
+bool Generator::Reaches(int32_t z, Cell start, const Cells& goals) const {
+  std::vector<uint8_t> seen(zone_.size(), 0);
+  Piece(start, kDir8, seen, [&](Cell nb) { return zone_[nb] == z && Walkable(state_[nb]); });
+  return std::all_of(goals.begin(), goals.end(), [&](Cell goal) { return seen[goal] != 0; });
+}
+
+}  // namespace qv::random_map
