@@ -2,6 +2,33 @@
 
 find_package(Threads REQUIRED)
 find_package(ZLIB REQUIRED)
+
+# Where scripts/setup keeps what it builds from source.
+if(NOT "$ENV{KESTRUNE_DEPS}" STREQUAL "")
+  set(kestrune_deps $ENV{KESTRUNE_DEPS})
+elseif(NOT "$ENV{XDG_CACHE_HOME}" STREQUAL "")
+  set(kestrune_deps $ENV{XDG_CACHE_HOME}/kestrune)
+else()
+  set(kestrune_deps $ENV{HOME}/.cache/kestrune)
+endif()
+
+if(NOT EXISTS ${kestrune_deps}/softfloat-3e)
+  message(FATAL_ERROR "Dependencies are missing: run scripts/setup first.")
+endif()
+
+# The library keeps its modes and flags for each thread. Its headers read the structures and
+# variables wrongly unless they see the definitions that it was built with.
+add_library(SoftFloat::SoftFloat STATIC IMPORTED)
+set_target_properties(
+  SoftFloat::SoftFloat
+  PROPERTIES
+    IMPORTED_LOCATION ${kestrune_deps}/softfloat-3e/lib/libsoftfloat.a
+    INTERFACE_INCLUDE_DIRECTORIES ${kestrune_deps}/softfloat-3e/include
+    INTERFACE_COMPILE_DEFINITIONS
+    "THREAD_LOCAL=__thread;LITTLEENDIAN=1;SOFTFLOAT_FAST_INT64;SOFTFLOAT_ROUND_ODD")
+
+find_package(SDL3 3.2 REQUIRED CONFIG HINTS ${kestrune_deps}/sdl3-3.2)
+
 if(BUILD_TESTING)
   include(GoogleTest)
   find_package(GTest REQUIRED)
