@@ -12,3 +12,15 @@ function(kestrune_bench name)
   add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
   target_link_libraries(${name} PRIVATE ${arg_LIBS} benchmark::benchmark benchmark::benchmark_main)
 endfunction()
+
+# kestrune_fuzz(NAME SOURCE [LIBS ...]): a libFuzzer program, built by the preset "fuzz" alone and
+# run by hand.
+function(kestrune_fuzz name)
+  cmake_parse_arguments(arg "" "" "LIBS" ${ARGN})
+  if(NOT KESTRUNE_SANITIZE MATCHES fuzzer)
+    return()
+  endif()
+  add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
+  target_link_libraries(${name} PRIVATE ${arg_LIBS})
+  target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+endfunction()

@@ -1,13 +1,14 @@
 #include "platform/files.h"
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <fstream>
 #include <sstream>
 #include <thread>
 #include <vector>
+
+#include "temp_folder.h"
 
 namespace fs = std::filesystem;
 using namespace recomp::platform;
@@ -16,13 +17,6 @@ namespace {
 
 class Files : public testing::Test {
  protected:
-  void SetUp() override {
-    std::string name = (fs::temp_directory_path() / "files-XXXXXX").string();
-    ASSERT_NE(::mkdtemp(name.data()), nullptr);
-    folder = name;
-  }
-  void TearDown() override { fs::remove_all(folder); }
-
   void Write(const char* name, const std::string& text) { std::ofstream(folder / name) << text; }
   std::string Read(const char* name) {
     std::ostringstream text;
@@ -30,7 +24,8 @@ class Files : public testing::Test {
     return text.str();
   }
 
-  fs::path folder;
+  const recomp::test::TempFolder temp;
+  const fs::path& folder = temp.path();
 };
 
 TEST_F(Files, OnlyTheReplacingMoveReplaces) {

@@ -3,16 +3,17 @@
 #include <array>
 #include <cstdint>
 #include <cstdio>
-#include <cstdlib>
-#include <filesystem>
 #include <span>
 #include <string>
+
+#include "temp_folder.h"
 
 // What read_map.py, which shares no code with the program, finds wrong in a map file; empty for a
 // sound one. With the game's folder it also looks at footprints and ways.
 inline std::string MapFaults(std::span<const uint8_t> file, const std::string& game_dir = "") {
-  std::string path = (std::filesystem::temp_directory_path() / "map-XXXXXX").string();
-  std::FILE* map = ::fdopen(::mkstemp(path.data()), "wb");
+  const recomp::test::TempFolder folder;
+  const std::string path = folder / "map";
+  std::FILE* map = std::fopen(path.c_str(), "wb");
   std::fwrite(file.data(), 1, file.size(), map);
   std::fclose(map);
 
@@ -25,6 +26,5 @@ inline std::string MapFaults(std::span<const uint8_t> file, const std::string& g
     faults.append(piece.data(), n);
   }
   if (::pclose(reader) != 0 && faults.empty()) faults = "the reader failed";
-  std::filesystem::remove(path);
   return faults;
 }

@@ -1,0 +1,32 @@
+// Feeds map files to the settings reader. Most inputs are payloads, so that the fuzzer needn't find
+// its way through the compression; the others are whole files.
+#include <cstdlib>
+
+#include "random_map/catalog.h"
+#include "random_map/container.h"
+#include "random_map/map_settings.h"
+
+using namespace qv::random_map;
+
+namespace {
+
+const Catalog& Game() {
+  static const Catalog* game = [] {
+    auto* loaded = new Catalog;
+    if (!loaded->Load(SYNTHETIC_GAME, nullptr)) std::abort();
+    return loaded;
+  }();
+  return *game;
+}
+
+}  // namespace
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  if (size == 0) return 0;
+  std::vector<uint8_t> file(data + 1, data + size);
+  if (data[0] % 8 != 0 && !PackScenario(file, file)) std::abort();
+
+  MapSetup setup;
+  if (ReadSetup(Game(), file, setup)) DescribeSetup(Game(), setup);
+  return 0;
+}
