@@ -22,6 +22,9 @@ std::error_code MoveReplacing(const std::filesystem::path& from, const std::file
 std::error_code MoveWithoutReplacing(const std::filesystem::path& from,
                                      const std::filesystem::path& to);
 
+// Gives the file these contents, durably, or leaves it as it was.
+std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view contents);
+
 // The name of the entry of `folder` that equals `name`, exactly or else without regard to ASCII
 // letter case; empty when there is none.
 std::string FindEntry(const std::filesystem::path& folder, std::string_view name);

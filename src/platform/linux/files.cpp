@@ -4,8 +4,11 @@
 #include <stdio.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
+#include <memory>
+
+#include "ascii.h"
+#include "platform/host_process.h"
 
 namespace recomp::platform {
 namespace {
@@ -16,12 +19,6 @@ std::error_code LastError() {
 
 std::filesystem::path FolderOf(const std::filesystem::path& file) {
   return file.has_parent_path() ? file.parent_path() : ".";
-}
-
-bool EqualIgnoringCase(std::string_view a, std::string_view b) {
-  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(),
-                    [&](char x, char y) { return lower(x) == lower(y); });
 }
 
 }  // namespace
@@ -57,6 +54,24 @@ std::error_code MoveWithoutReplacing(const std::filesystem::path& from,
   return SyncFolder(FolderOf(to));
 }
 
+std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view contents) {
+  const std::filesystem::path part = file.string() + "." + std::to_string(ProcessId()) + ".part";
+  std::error_code error;
+  {
+    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> out(std::fopen(part.c_str(), "wb"),
+                                                              std::fclose);
+    if (!out) return LastError();
+    if (std::fwrite(contents.data(), 1, contents.size(), out.get()) != contents.size()) {
+      error = LastError();
+    } else {
+      error = SyncFile(out.get());
+    }
+  }
+  if (!error) error = MoveReplacing(part, file);
+  if (error) ::unlink(part.c_str());
+  return error;
+}
+
 std::string FindEntry(const std::filesystem::path& folder, std::string_view name) {
   std::string found;
   std::error_code error;
@@ -65,7 +80,7 @@ std::string FindEntry(const std::filesystem::path& folder, std::string_view name
     std::string entry = entries->path().filename().string();
     if (entry == name) return entry;
     // Of several spellings the same one is taken whatever order the folder lists them in.
-    if (EqualIgnoringCase(entry, name) && (found.empty() || entry < found)) found = entry;
+    if (ascii::EqualNoCase(entry, name) && (found.empty() || entry < found)) found = entry;
   }
   return found;
 }

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "runtime/hle/hle.h"
+#include "runtime/hle/kernel32/dates.h"
 #include "runtime/hle/kernel32/sync.h"
 
 namespace recomp {
@@ -46,7 +47,7 @@ namespace hle {
 namespace {
 
 constexpr uint64_t kPerfFrequency = 10'000'000;
-constexpr uint64_t kFileTimeOf1970 = 116444736000000000;  // in units of 100 ns since 1601
+
 constexpr uint32_t kTimerrNoCanDo = 97;
 
 // TIME_ZONE_INFORMATION

@@ -1,0 +1,50 @@
+// The guest's registry: keys and values in memory, and the text file that keeps them.
+//
+// A key's path is its root ("hklm") and sub-keys joined by backslashes, in lower case. The file has
+// a line "[path]" for each key, and below it a line for each value: its name, its type in decimal
+// and its bytes in hexadecimal, separated by tabs.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <iosfwd>
+#include <map>
+#include <string>
+#include <system_error>
+#include <vector>
+
+#include "runtime/game_config.h"
+
+namespace recomp {
+
+inline constexpr uint32_t kRegSz = 1;
+inline constexpr uint32_t kRegDword = 4;
+
+class Registry {
+ public:
+  struct Value {
+    uint32_t type = 0;
+    std::vector<uint8_t> data;  // a text's with its terminator
+  };
+  using Values = std::map<std::string, Value>;
+
+  // Lines that no registry wrote are skipped.
+  void Read(std::istream& file);
+  void Write(std::ostream& file) const;
+
+  // What a game finds that has never been run.
+  void Seed(const std::vector<GameConfig::RegistryString>& defaults);
+
+  // Replaces the file as a whole or leaves the old one as it is.
+  std::error_code Save(const std::filesystem::path& file) const;
+
+  // The key's values, or null when there is no such key.
+  Values* Find(const std::string& path);
+  // Makes the key and its parents.
+  void Create(const std::string& path);
+
+ private:
+  std::map<std::string, Values> keys_;
+};
+
+}  // namespace recomp
