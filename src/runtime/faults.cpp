@@ -6,6 +6,7 @@
 #include "platform/host_process.h"
 #include "runtime/dispatch.h"
 #include "runtime/hle/hle.h"
+#include "runtime/lazy_mem.h"
 #include "runtime/log.h"
 #include "runtime/process.h"
 #include "runtime/thread.h"
@@ -52,6 +53,7 @@ bool OnFault(const platform::FaultContext& fault) {
   constexpr uint64_t kArena = uint64_t{1} << 32;
   const uint64_t address = fault.address - reinterpret_cast<uint64_t>(g_guest_base);
   if (!g_proc || g_proc->x64 || address >= kArena) return false;
+  if (lazy::HandleFault(address)) return true;
 
   Thread* const thread = CurrentThread();
   const bool in_guest_code = thread && hle::t_hle_depth == 0;

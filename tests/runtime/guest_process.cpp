@@ -103,8 +103,8 @@ GuestProcess::GuestProcess(std::vector<LiftedFn> functions) {
   } else {
     MakeProcess();
     FurnishGuest();
-    EnterThread(CreateGuestThread(0));
   }
+  EnterThread(CreateGuestThread(0));
 }
 
 gaddr GuestProcess::Function(int32_t nargs, std::function<uint32_t(Ctx&)> body) {

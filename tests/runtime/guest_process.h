@@ -8,8 +8,8 @@
 //   const gaddr twice = guest.Function(1, [](Ctx& c) { return 2 * hle::Arg32(c, 0); });
 //   EXPECT_EQ(guest.Call(twice, 21), 42u);
 //
-// The test's own thread is the guest's main thread. The program has one guest process, which later
-// objects of this class take over as it stands.
+// The test's own thread runs a guest thread. CTest gives each test a process of its own; within one
+// program, later objects of this class go on with the guest's memory as it stands.
 #pragma once
 
 #include <bit>

@@ -93,5 +93,21 @@ TEST(GuestThread, EndsWhereItAsksTo) {
   EXPECT_EQ(RunGuestThread(guest.thread(), entry, nullptr), 5u);
 }
 
+// A guest jump for which no function's frame is left must not vanish in std::terminate.
+TEST(GuestThread, EndsTheProgramOnAJumpThatNoFrameTakes) {
+  GuestProcess guest;
+  const gaddr jump = guest.Function(0, [](Ctx&) -> uint32_t {
+    throw GuestResume{0x401234, 0x10FF00, 0x405678};
+  });
+  constexpr const char* kMessage =
+      "FATAL: no frame 0010FF00 for the guest jump from 00405678 to 00401234\n";
+  EXPECT_EXIT(RunGuestThread(guest.thread(), jump, nullptr), testing::ExitedWithCode(3), kMessage);
+  const auto serve = [&] {
+    StartServiceThread(CreateGuestThread(0), [&] { CallGuest(CurrentThread()->ctx, jump, {}); });
+    std::promise<void>().get_future().wait();
+  };
+  EXPECT_EXIT(serve(), testing::ExitedWithCode(3), kMessage);
+}
+
 }  // namespace
 }  // namespace recomp

@@ -1,0 +1,220 @@
+#include "runtime/dispatch.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <future>
+#include <string>
+#include <vector>
+
+#include "runtime/guest_process.h"
+#include "runtime/hle/hle.h"
+#include "runtime/lifted.h"
+
+namespace recomp {
+namespace {
+
+using lift::Ld;
+using lift::St;
+using lift::u32;
+using lift::u8;
+
+void Push(u8* b, u32& esp, u32 value) {
+  esp -= 4;
+  St<u32>(b, esp, value);
+}
+
+// Handlers of a library of our own: one that only computes, one that calls the guest back.
+uint64_t hle_Double(Ctx& c) {
+  return 2 * hle::Arg32(c, 0);
+}
+const hle::Registrar r_Double("test.dll", "Double", 1, hle_Double);
+
+uint64_t hle_Apply(Ctx& c) {
+  return CallGuest(c, hle::Arg(c, 0), {hle::Arg(c, 1)}) + 1;
+}
+const hle::Registrar r_Apply("test.dll", "Apply", 2, hle_Apply);
+
+constexpr u32 kSum = 0x401000, kAddOne = 0x401020, kStep = 0x401040;
+constexpr u32 kImportDouble = 0x402000, kImportApply = 0x402004;  // import table entries
+
+// int __stdcall AddOne(int n) { return n + 1; }
+void f_00401020(Ctx& c) {
+  u8* const b = g_guest_base;
+  c.eax = Ld<u32>(b, c.esp + 4) + 1;
+  c.esp += 8;
+}
+
+// int __stdcall Sum(int n) { return n == 0 ? 0 : Sum(n - 1) + Double(n) + Apply(AddOne, n); }
+void f_00401000(Ctx& c) {
+  u8* const b = g_guest_base;
+  u32 esp = c.esp;
+  const u32 n = Ld<u32>(b, esp + 4);
+  u32 sum = 0;
+  if (n != 0) {
+    Push(b, esp, n - 1);
+    Push(b, esp, 0x401005);
+    c.esp = esp;
+    f_00401000(c);
+    esp = c.esp;
+    sum = c.eax;
+
+    Push(b, esp, n);
+    u32 target = Ld<u32>(b, kImportDouble);
+    Push(b, esp, 0x40100A);
+    c.esp = esp;
+    Dispatch(c, target, 0x401006);
+    esp = c.esp;
+    sum += c.eax;
+
+    Push(b, esp, n);
+    Push(b, esp, kAddOne);
+    target = Ld<u32>(b, kImportApply);
+    Push(b, esp, 0x401012);
+    c.esp = esp;
+    Dispatch(c, target, 0x40100C);
+    esp = c.esp;
+    sum += c.eax;
+  }
+  c.eax = sum;
+  c.esp = esp + 8;
+}
+
+TEST(Dispatch, FunctionsImportsAndCallbacksCallEachOtherOnSeveralThreads) {
+  GuestProcess guest({{kSum, f_00401000}, {kAddOne, f_00401020}});
+  Wr32(kImportDouble, static_cast<u32>(hle::ImportThunk("TEST.DLL", "Double")));
+  Wr32(kImportApply, static_cast<u32>(hle::ImportThunk("test", "Apply")));
+
+  const auto expected = [](u32 n) { return 3 * n * (n + 1) / 2 + 2 * n; };
+  std::vector<std::future<bool>> results;
+  for (u32 t = 0; t < 4; ++t) {
+    auto done = std::make_shared<std::promise<bool>>();
+    results.push_back(done->get_future());
+    StartServiceThread(CreateGuestThread(0), [=] {
+      Ctx& c = CurrentThread()->ctx;
+      const u32 esp = c.esp;
+      bool right = true;
+      for (u32 n = t; n < 500; n += 4) right &= CallGuest(c, kSum, {n}) == expected(n);
+      done->set_value(right && c.esp == esp);
+    });
+  }
+  for (auto& result : results) EXPECT_TRUE(result.get());
+}
+
+// A guest loop made of jumps: ecx counts down, and each round notes where the host stack is.
+std::vector<const void*> g_host_frames;
+
+void f_00401040(Ctx& c) {
+  g_host_frames.push_back(__builtin_frame_address(0));
+  if (--c.ecx == 0) {
+    c.esp += 4;
+    return;
+  }
+  Dispatch(c, kStep, 0x401044);
+}
+
+TEST(Dispatch, JumpsDoNotGrowTheHostStack) {
+  GuestProcess guest({{kStep, f_00401040}});
+  g_host_frames.reserve(1'000'000);
+  guest.ctx().ecx = 1'000'000;
+  guest.Call(kStep);
+  EXPECT_EQ(g_host_frames.size(), 1'000'000u);
+  EXPECT_EQ(std::ranges::min(g_host_frames), std::ranges::max(g_host_frames));
+}
+
+TEST(Dispatch, EndsTheProgramWhereNoCodeIs) {
+  GuestProcess guest;
+  const struct {
+    gaddr target;
+    const char* message;
+  } cases[] = {
+      {0x400FFF, "FATAL: indirect branch to 00400FFF from 00412345: not code\n"},
+      {0x401001,
+       "FATAL: indirect branch to unlifted address 00401001 from 00412345 \\(add it to the "
+       "manifest as a function entry\\)\n"},
+      {0xFFFFFFF0, "FATAL: indirect branch to FFFFFFF0 from 00412345: not code\n"},
+      {0x7F07FFF0, "FATAL: call to unknown thunk 7F07FFF0 \\(return address 00000000\\)\n"},
+      {0x7F0FFFFF, "FATAL: call to unknown thunk 7F0FFFFF \\(return address 00000000\\)\n"},
+      {0x7F100000, "FATAL: indirect branch to 7F100000 from 00412345: not code\n"},
+  };
+  for (const auto& [target, message] : cases) {
+    EXPECT_EXIT(Dispatch(guest.ctx(), target, 0x412345), testing::ExitedWithCode(3), message);
+  }
+}
+
+TEST(FatalExits, NameTheInstruction) {
+  GuestProcess guest;
+  Ctx& c = guest.ctx();
+  const auto dies = testing::ExitedWithCode(3);
+  EXPECT_EXIT(Unimplemented(c, 0x401234, "enter"), dies,
+              "FATAL: unimplemented instruction at 00401234: enter\n");
+  EXPECT_EXIT(BadJump(c, 0x401234, 0xFEDCBA98), dies,
+              "FATAL: branch at 00401234 to FEDCBA98 outside lifted code\n");
+  EXPECT_EXIT(Unreachable(c, 0x401234), dies,
+              "FATAL: returned from a no-return call at 00401234\n");
+  EXPECT_EXIT(Trap(c, 0x401234), dies, "FATAL: breakpoint/trap instruction at 00401234\n");
+  EXPECT_EXIT(RaiseDivideError(c, 0x401234), dies,
+              "FATAL: integer divide error \\(#DE\\) at 00401234\n");
+}
+
+// Jumps into the frame that `Resume` continues are taken up there; others go on to their own frame.
+TEST(Resume, GoesOnInOneFrame) {
+  GuestProcess guest;
+  std::vector<int> steps;
+  const gaddr last = guest.Function(0, [&](Ctx&) {
+    steps.push_back(3);
+    return 7;
+  });
+  const gaddr second = guest.Function(0, [&](Ctx&) -> u32 {
+    steps.push_back(2);
+    throw GuestResume{last, 0x1000, 0};
+  });
+  const gaddr first = guest.Function(0, [&](Ctx&) -> u32 {
+    steps.push_back(1);
+    throw GuestResume{second, 0x1000, 0};
+  });
+  Resume(guest.ctx(), {first, 0x1000, 0});
+  EXPECT_EQ(steps, (std::vector{1, 2, 3}));
+  EXPECT_EQ(guest.ctx().eax, 7u);
+
+  EXPECT_THROW(Resume(guest.ctx(), {first, 0x2000, 0}), GuestResume);
+}
+
+TEST(CpuIdentity, IsAnOlderIntelProcessor) {
+  GuestProcess guest;
+  Ctx& c = guest.ctx();
+  const auto identify = [&](u32 leaf) {
+    c.eax = leaf;
+    Cpuid(c);
+    return std::array{c.eax, c.ebx, c.ecx, c.edx};
+  };
+  const auto [highest, ebx, ecx, edx] = identify(0);
+  EXPECT_EQ(highest, 2u);
+  const std::array name{ebx, edx, ecx};
+  EXPECT_EQ(std::string(reinterpret_cast<const char*>(name.data()), 12), "GenuineIntel");
+  EXPECT_EQ(identify(1)[3] & 0x06800000, 0x06800000u);  // MMX, SSE, SSE2
+  EXPECT_EQ(identify(7), (std::array{0u, 0u, 0u, 0u}));
+}
+
+TEST(Probe, ShowsArgumentsAndTheirTexts) {
+  GuestProcess guest;
+  Ctx& c = guest.ctx();
+  const u32 text = guest.Text("Castle");
+  const u32 empty = guest.Text("");
+  const u32 pointers[] = {guest.Words({text}), guest.Words({empty}), guest.Words({0})};
+  c.esp -= 32;
+  Wr(c.esp, std::array{0x401000u, text, pointers[0], pointers[1], pointers[2]});
+  c.ecx = 0x1234;
+  testing::internal::CaptureStderr();
+  Probe(c, 0x402000, "load");
+  char expected[200];
+  std::snprintf(expected, sizeof expected,
+                "probe: load (00402000) ecx 00001234 args %08X=\"Castle\" %08X->\"Castle\" "
+                "%08X->\"\" %08X->null\n",
+                text, pointers[0], pointers[1], pointers[2]);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), expected);
+}
+
+}  // namespace
+}  // namespace recomp
