@@ -1,9 +1,15 @@
 // The host process itself.
 #pragma once
 
+#include <string>
+
 namespace recomp::platform {
 
 int ProcessId();
+
+// Sets an environment variable of this process; an empty value removes it. Not while another
+// thread may read the environment.
+void SetVariable(const char* name, const std::string& value);
 
 // Ends the process with `exit_code` if it still runs after that many seconds. For a crash report:
 // the crash may have left a lock held that the report waits for.

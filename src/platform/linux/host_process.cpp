@@ -1,6 +1,7 @@
 #include "platform/host_process.h"
 
 #include <signal.h>
+#include <stdlib.h>
 #include <unistd.h>
 
 namespace recomp::platform {
@@ -13,6 +14,14 @@ volatile sig_atomic_t g_late_exit_code = 0;
 
 int ProcessId() {
   return ::getpid();
+}
+
+void SetVariable(const char* name, const std::string& value) {
+  if (value.empty()) {
+    ::unsetenv(name);
+  } else {
+    ::setenv(name, value.c_str(), 1);
+  }
 }
 
 void ExitWithin(unsigned seconds, int exit_code) {

@@ -1,0 +1,65 @@
+#include <SDL3/SDL_hints.h>
+#include <SDL3/SDL_main.h>
+
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "platform/files.h"
+#include "runtime/game_config.h"
+#include "runtime/log.h"
+#include "runtime/process.h"
+#include "start_options.h"
+
+namespace {
+
+constexpr int kStartError = 2;
+
+recomp::GameConfig Varnholt() {
+  constexpr uint32_t kText = 1;
+  constexpr uint32_t kNumber = 4;
+  recomp::GameConfig game;
+  game.id = "qv";
+  game.guest_dir = "C:\\Varnholt";
+  game.exe_name = "varnholt.exe";
+  game.registry = {
+      {"HKLM\\SOFTWARE\\Dunmarrow Forge\\Varnholt\\1.0", "AppPath", game.guest_dir, kText},
+      {"HKCU\\Software\\Dunmarrow Forge\\Varnholt", "resolution", "1024", kNumber},
+  };
+  game.own_cursor = true;
+  game.max_frame_rate = 60;
+  return game;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  const auto options = qv::ReadStartOptions({argv + 1, argv + argc});
+  if (!options) {
+    std::fprintf(stderr, "usage: %s [--game-dir DIR] [-- GAME ARGS...]\n", argv[0]);
+    return kStartError;
+  }
+  std::string game_dir = options->game_dir.value_or("");
+  if (game_dir.empty()) {
+    std::fputs("qv: pass --game-dir or set QV_GAME_DIR\n", stderr);
+    return kStartError;
+  }
+  while (game_dir.size() > 1 && game_dir.ends_with('/')) game_dir.pop_back();
+
+  const char* trace = std::getenv("QV_TRACE");
+  recomp::g_trace = trace && *trace && *trace != '0';
+
+  // Where screens can be turned, the game stays in landscape.
+  SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");
+
+  // Stores ship the file in other letter cases too.
+  const recomp::GameConfig game = Varnholt();
+  const std::string exe = recomp::platform::FindEntry(game_dir, game.exe_name);
+  if (exe.empty()) {
+    std::fprintf(stderr, "qv: %s/%s not found\n", game_dir.c_str(), game.exe_name.c_str());
+    return kStartError;
+  }
+  return static_cast<int>(
+      recomp::RunProcess(game, game_dir + "/" + exe, game_dir, options->game_args));
+}

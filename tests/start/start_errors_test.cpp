@@ -1,0 +1,63 @@
+// Starts the program itself and compares what a user would see.
+#include <gtest/gtest.h>
+#include <stdio.h>
+#include <sys/wait.h>
+
+#include <fstream>
+#include <string>
+
+#include "temp_folder.h"
+
+namespace {
+
+struct Outcome {
+  int exit_code = -1;
+  std::string errors;
+};
+
+// `variables` and `args` as a shell takes them. Nothing else of the environment is handed on.
+Outcome Start(const std::string& variables, const std::string& args) {
+  const recomp::test::TempFolder home;
+  const std::string command = "env -i HOME=" + home.path().string() + " " + variables + " '" +
+                              KESTRUNE + "' " + args + " 2>&1 >/dev/null";
+  Outcome outcome;
+  FILE* const pipe = ::popen(command.c_str(), "r");
+  for (int c; (c = std::fgetc(pipe)) != EOF;) outcome.errors += static_cast<char>(c);
+  const int status = ::pclose(pipe);
+  if (WIFEXITED(status)) outcome.exit_code = WEXITSTATUS(status);
+  return outcome;
+}
+
+TEST(StartErrors, SayWhatIsWrongAndEndWithTwo) {
+  const std::string usage =
+      std::string("usage: ") + KESTRUNE + " [--game-dir DIR] [-- GAME ARGS...]\n";
+  const std::string no_game = "qv: pass --game-dir or set QV_GAME_DIR\n";
+  struct Case {
+    std::string variables, args, errors;
+  };
+  const Case cases[] = {
+      {"", "", no_game},
+      {"QV_GAME_DIR=/nowhere", "--game-dir ''", no_game},
+      {"", "--fullscreen", usage},
+      {"", "/nowhere", usage},
+      {"", "--game-dir", usage},
+      {"QV_GAME_DIR=/nowhere", "", "qv: /nowhere/varnholt.exe not found\n"},
+      {"", "--game-dir /nowhere/// -- --fullscreen", "qv: /nowhere/varnholt.exe not found\n"},
+      {"", "--game-dir ///", "qv: //varnholt.exe not found\n"},
+  };
+  for (const Case& c : cases) {
+    const Outcome outcome = Start(c.variables, c.args);
+    EXPECT_EQ(outcome.errors, c.errors) << c.variables << " " << c.args;
+    EXPECT_EQ(outcome.exit_code, 2) << c.variables << " " << c.args;
+  }
+}
+
+TEST(StartErrors, ExecutableIsFoundInAnyLetterCase) {
+  const recomp::test::TempFolder game;
+  std::ofstream(game / "Varnholt.EXE") << "not a program";
+  // The start gets as far as reading the file, which is fatal.
+  const Outcome outcome = Start("", "--game-dir " + game.path().string());
+  EXPECT_EQ(outcome.exit_code, 3) << outcome.errors;
+}
+
+}  // namespace
