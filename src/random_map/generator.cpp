@@ -182,6 +182,12 @@ MapSetup ResolvePlayers(const MapSetup& in, int32_t min_size, int32_t max_size) 
 
 bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& out,
                  std::string* error, const std::atomic<bool>* cancel) {
+  return GenerateMap(catalog, asked, out, error, cancel, nullptr);
+}
+
+bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& out,
+                 std::string* error, const std::atomic<bool>* cancel,
+                 const std::function<void(const Generator&)>& look) {
   const DefaultFloatingPoint floating_point;
   const auto fail = [&](std::string_view reason) {
     if (error) *error = reason;
@@ -222,6 +228,7 @@ bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& ou
       out.file = std::move(file);
       out.objects = generator.written();
       out.zones = generator.zones();
+      if (look) look(generator);
       return true;
     }
     AppendRejection(problems, out);

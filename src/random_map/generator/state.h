@@ -19,6 +19,7 @@ namespace qv::random_map {
 
 class Catalog;
 struct Footprint;
+struct GeneratedMap;
 struct MapSetup;
 struct Template;
 struct Tile;
@@ -124,6 +125,8 @@ class Generator {
 
   int32_t zones() const { return static_cast<int32_t>(centres_.size()); }
   int32_t written() const { return written_; }
+
+  friend class MapPicture;  // Draws what the map file does not tell.
 
  protected:
   // What was asked for.
@@ -387,6 +390,11 @@ Cells Generator::Piece(Cell start, const std::array<Direction, N>& directions,
   }
   return piece;
 }
+
+// GenerateMap with a look at the attempt that succeeded, for tools.
+bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& out,
+                 std::string* error, const std::atomic<bool>* cancel,
+                 const std::function<void(const Generator&)>& look);
 
 // The file's number for an object kind; `fallback` when the table does not know the kind.
 uint16_t TypeId(std::string_view type, uint16_t fallback);
