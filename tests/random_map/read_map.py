@@ -366,12 +366,12 @@ class Map:
 
     def cover(self, covered, cells, name, o):
         """No two objects share a cell, and each stands wholly on land or wholly in the water."""
-        outside = cells - self.tiles.keys()
+        outside = {cell for cell in cells if cell not in self.tiles}
         if outside:
             self.faults.append(f"{name} reaches off the map at {min(outside)}")
-        for cell in cells & covered.keys():
-            self.faults.append(f"{name} and {covered[cell]} share the cell {cell}")
-            break
+        shared = next((cell for cell in cells if cell in covered), None)
+        if shared:
+            self.faults.append(f"{name} and {covered[shared]} share the cell {shared}")
         if len({self.tiles[cell][0] == WATER for cell in cells - outside}) > 1:
             self.faults.append(f"{name} at {min(cells)} stands in the water with one foot")
         covered.update(dict.fromkeys(cells, name))

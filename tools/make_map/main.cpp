@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "picture.h"
+#include "make_map/picture.h"
 #include "random_map/catalog.h"
 #include "random_map/generator.h"
 #include "random_map/map_settings.h"

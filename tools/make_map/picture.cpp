@@ -1,4 +1,4 @@
-#include "picture.h"
+#include "make_map/picture.h"
 
 #include <zlib.h>
 
