@@ -5,17 +5,19 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <memory>
+#include <chrono>
+#include <map>
+#include <mutex>
+#include <unordered_map>
+#include <utility>
 
 #include "ascii.h"
-#include "platform/host_process.h"
+#include "platform/descriptors.h"
+#include "platform/linux/last_error.h"
+#include "platform/replacement.h"
 
 namespace recomp::platform {
 namespace {
-
-std::error_code LastError() {
-  return {errno, std::generic_category()};
-}
 
 std::filesystem::path FolderOf(const std::filesystem::path& file) {
   return file.has_parent_path() ? file.parent_path() : ".";
@@ -55,34 +57,53 @@ std::error_code MoveWithoutReplacing(const std::filesystem::path& from,
 }
 
 std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view contents) {
-  const std::filesystem::path part = file.string() + "." + std::to_string(ProcessId()) + ".part";
   std::error_code error;
-  {
-    const std::unique_ptr<std::FILE, int (*)(std::FILE*)> out(std::fopen(part.c_str(), "wb"),
-                                                              std::fclose);
-    if (!out) return LastError();
-    if (std::fwrite(contents.data(), 1, contents.size(), out.get()) != contents.size()) {
-      error = LastError();
-    } else {
-      error = SyncFile(out.get());
-    }
-  }
-  if (!error) error = MoveReplacing(part, file);
-  if (error) ::unlink(part.c_str());
-  return error;
+  FileReplacement replacement(file, error);
+  size_t written = 0;
+  if (!error) error = Write(replacement.fd(), contents.data(), contents.size(), written);
+  return error ? error : replacement.Commit();
 }
 
-std::string FindEntry(const std::filesystem::path& folder, std::string_view name) {
-  std::string found;
+namespace {
+
+// The names of a folder by their lower-case form, kept until the folder changes: the guest looks
+// up names in folders of ten thousand entries.
+struct Listing {
+  std::filesystem::file_time_type changed;
+  bool settled = false;  // read well after the last change, so that a later one shows in `changed`
+  std::unordered_map<std::string, std::string> names;
+};
+
+Listing ReadListing(const std::filesystem::path& folder, std::filesystem::file_time_type changed) {
+  // Times of change are as coarse as the host's timer tick.
+  constexpr std::chrono::milliseconds kTick(20);
+  Listing listing{changed, std::filesystem::file_time_type::clock::now() - changed > kTick, {}};
   std::error_code error;
   std::filesystem::directory_iterator entries(folder, error);
   for (; !error && entries != std::filesystem::directory_iterator(); entries.increment(error)) {
     std::string entry = entries->path().filename().string();
-    if (entry == name) return entry;
+    std::string& name = listing.names[ascii::Lower(entry)];
     // Of several spellings the same one is taken whatever order the folder lists them in.
-    if (ascii::EqualNoCase(entry, name) && (found.empty() || entry < found)) found = entry;
+    if (name.empty() || entry < name) name = std::move(entry);
   }
-  return found;
+  return listing;
+}
+
+}  // namespace
+
+std::string FindEntry(const std::filesystem::path& folder, std::string_view name) {
+  std::error_code error;
+  if (std::filesystem::exists(folder / name, error)) return std::string(name);
+  const auto changed = std::filesystem::last_write_time(folder, error);
+  if (error) return {};
+
+  static std::mutex mu;
+  static std::map<std::filesystem::path, Listing> listings;
+  const std::lock_guard lock(mu);
+  Listing& listing = listings[folder];
+  if (!listing.settled || listing.changed != changed) listing = ReadListing(folder, changed);
+  const auto found = listing.names.find(ascii::Lower(std::string(name)));
+  return found == listing.names.end() ? std::string() : found->second;
 }
 
 }  // namespace recomp::platform

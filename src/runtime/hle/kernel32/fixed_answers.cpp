@@ -5,6 +5,7 @@
 
 #include "ascii.h"
 #include "runtime/hle/hle.h"
+#include "runtime/hle/kernel32/files.h"
 #include "runtime/hle/win32_errors.h"
 #include "runtime/process.h"
 #include "runtime/thread.h"
@@ -184,6 +185,7 @@ const Registrar r_MulDiv("kernel32.dll", "MulDiv", 3, hle_MulDiv);
 
 uint64_t hle_ExitProcess(Ctx& c) {
   const uint32_t code = Arg32(c, 0);
+  FinishAllPending();
   std::fflush(stdout);
   std::fprintf(stderr, "ExitProcess(%u)\n", code);
   std::fflush(stderr);

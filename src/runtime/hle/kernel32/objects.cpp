@@ -33,9 +33,14 @@ std::shared_ptr<KObject> GetHandle(uint32_t handle) {
   return entry == g_handles.end() ? nullptr : entry->second;
 }
 
-bool CloseHandleValue(uint32_t handle) {
+std::shared_ptr<KObject> TakeHandle(uint32_t handle) {
   const std::lock_guard lock(g_handles_mu);
-  return g_handles.erase(handle) != 0;
+  auto entry = g_handles.extract(handle);
+  return entry ? std::move(entry.mapped()) : nullptr;
+}
+
+bool CloseHandleValue(uint32_t handle) {
+  return TakeHandle(handle) != nullptr;
 }
 
 int FileFd(const KObject* object) {
@@ -47,8 +52,11 @@ namespace hle {
 namespace {
 
 uint64_t hle_CloseHandle(Ctx& c) {
-  const uint32_t handle = Arg32(c, 0);
-  return CloseHandleValue(handle) ? 1 : Fail(kErrorInvalidHandle);
+  const auto object = TakeHandle(Arg32(c, 0));
+  if (!object) return Fail(kErrorInvalidHandle);
+  // A file that could not be completed says so here, where it still can.
+  const uint32_t error = object->Close();
+  return error ? Fail(error) : 1;
 }
 const Registrar r_CloseHandle("kernel32.dll", "CloseHandle", 1, hle_CloseHandle, kAlso64);
 

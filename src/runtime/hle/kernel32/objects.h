@@ -24,6 +24,9 @@ struct KObject {
   KObject(const KObject&) = delete;
   KObject& operator=(const KObject&) = delete;
 
+  // A handle to the object is being closed. Gives a Win32 error, 0 for none.
+  virtual uint32_t Close() { return 0; }
+
   const Type type;  // tested before the object is used as its kind
 };
 
@@ -37,11 +40,11 @@ struct DescriptorObject : KObject {
 
 inline constexpr uint32_t kInvalidHandle = 0xFFFFFFFF;
 
-// Handle values are never handed out twice. Destructors of kernel objects run under the table's
-// lock, so they must not use the table.
+// Handle values are never handed out twice.
 uint32_t NewHandle(std::shared_ptr<KObject> object);
-std::shared_ptr<KObject> GetHandle(uint32_t handle);  // empty for an unknown handle
-bool CloseHandleValue(uint32_t handle);               // false for an unknown handle
+std::shared_ptr<KObject> GetHandle(uint32_t handle);   // empty for an unknown handle
+std::shared_ptr<KObject> TakeHandle(uint32_t handle);  // out of the table; empty as above
+bool CloseHandleValue(uint32_t handle);                // false for an unknown handle
 
 // The host descriptor of a file or standard stream, else -1.
 int FileFd(const KObject* object);

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <system_error>
 #include <vector>
 
 namespace recomp {
@@ -17,8 +18,10 @@ enum class PathAccess : uint32_t {
   kUpdate = 2,  // change an existing file in place: it is copied into the overlay first
 };
 
-// Never fails; the result need not exist.
+// The result need not exist. `error` tells why a file that kUpdate should have copied into the
+// overlay could not be.
 std::string HostPath(const std::string& guest_path, PathAccess access);
+std::string HostPath(const std::string& guest_path, PathAccess access, std::error_code& error);
 
 // The host folders whose entries together are the guest folder's, the strongest first.
 std::vector<std::string> HostDirs(const std::string& guest_folder);
@@ -31,6 +34,11 @@ std::string GuestCurrentDir();
 // runs.
 void SetTranslationFiles(const std::string& folder);
 
+// The absolute guest path: "C:\\Varnholt\\Maps\\a.qvc" for "maps/../Maps//a.qvc" in the install
+// folder.
+std::string AbsGuest(std::string guest_path);
+
+// A path that the guest gives as UTF-16; a character that no file name can hold is fatal.
 std::string NarrowPath(std::u16string_view path);
 
 }  // namespace recomp

@@ -151,4 +151,9 @@ std::string AnsiToUtf8(std::string_view text) {
   return Utf16ToUtf8(wide.data(), wide.size(), &invalid);
 }
 
+std::string Utf8ToAnsi(std::string_view text) {
+  bool invalid = false;
+  return Narrow(Utf8ToUtf16(text.data(), text.size(), &invalid));
+}
+
 }  // namespace recomp::win32

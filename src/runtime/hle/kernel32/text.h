@@ -21,6 +21,7 @@ std::u16string Utf8ToUtf16(const char* bytes, size_t count, bool* invalid);
 std::string Utf16ToUtf8(const char16_t* units, size_t count, bool* invalid);
 
 std::string AnsiToUtf8(std::string_view text);
+std::string Utf8ToAnsi(std::string_view text);
 
 // The character's CT_CTYPE1 bits.
 uint16_t CharType1(char16_t unit);

@@ -1,0 +1,48 @@
+// Open files by their descriptor, and what the host tells of a file.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <system_error>
+
+namespace recomp::platform {
+
+struct FileStatus {
+  bool regular = false;
+  bool folder = false;
+  bool owner_may_write = false;
+  uint64_t size = 0;
+  int64_t modified = 0;  // whole seconds since 1970
+  int64_t accessed = 0;
+  uint32_t links = 0;
+  uint64_t serial = 0;
+};
+
+std::error_code GetStatus(const std::string& path, FileStatus& status);
+std::error_code GetStatus(int fd, FileStatus& status);
+
+struct OpenMode {
+  bool read = false;
+  bool write = false;
+  bool create = false;     // when missing, readable by everyone
+  bool exclusive = false;  // with create: fails when the file exists
+  bool truncate = false;
+};
+
+// The descriptor, or -1 with an error.
+int OpenFile(const std::string& path, const OpenMode& mode, std::error_code& error);
+int Duplicate(int fd);
+void CloseFile(int fd);
+
+// One read: a short one is no error.
+std::error_code Read(int fd, void* buffer, size_t size, size_t& done);
+// Writes on until all is out or an error ends it.
+std::error_code Write(int fd, const void* buffer, size_t size, size_t& done);
+
+std::error_code GetPosition(int fd, int64_t& position);
+std::error_code SetPosition(int fd, int64_t position);
+std::error_code SetSize(int fd, uint64_t size);
+std::error_code Sync(int fd);
+
+}  // namespace recomp::platform

@@ -1,0 +1,95 @@
+#include "platform/descriptors.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "platform/linux/last_error.h"
+
+namespace recomp::platform {
+namespace {
+
+std::error_code Fill(int result, const struct stat& host, FileStatus& status) {
+  if (result != 0) return LastError();
+  status.regular = S_ISREG(host.st_mode);
+  status.folder = S_ISDIR(host.st_mode);
+  status.owner_may_write = host.st_mode & S_IWUSR;
+  status.size = static_cast<uint64_t>(host.st_size);
+  status.modified = host.st_mtime;
+  status.accessed = host.st_atime;
+  status.links = static_cast<uint32_t>(host.st_nlink);
+  status.serial = host.st_ino;
+  return {};
+}
+
+}  // namespace
+
+std::error_code GetStatus(const std::string& path, FileStatus& status) {
+  struct stat host {};
+  return Fill(::stat(path.c_str(), &host), host, status);
+}
+
+std::error_code GetStatus(int fd, FileStatus& status) {
+  struct stat host {};
+  return Fill(::fstat(fd, &host), host, status);
+}
+
+int OpenFile(const std::string& path, const OpenMode& mode, std::error_code& error) {
+  int flags = O_CLOEXEC | (mode.write ? (mode.read ? O_RDWR : O_WRONLY) : O_RDONLY);
+  if (mode.create) flags |= O_CREAT;
+  if (mode.exclusive) flags |= O_EXCL;
+  if (mode.truncate) flags |= O_TRUNC;
+  const int fd = ::open(path.c_str(), flags, 0644);
+  error = fd < 0 ? LastError() : std::error_code();
+  return fd;
+}
+
+int Duplicate(int fd) {
+  return ::fcntl(fd, F_DUPFD_CLOEXEC, 0);
+}
+void CloseFile(int fd) {
+  ::close(fd);
+}
+
+std::error_code Read(int fd, void* buffer, size_t size, size_t& done) {
+  ssize_t count;
+  do {
+    count = ::read(fd, buffer, size);
+  } while (count < 0 && errno == EINTR);
+  done = count < 0 ? 0 : static_cast<size_t>(count);
+  return count < 0 ? LastError() : std::error_code();
+}
+
+std::error_code Write(int fd, const void* buffer, size_t size, size_t& done) {
+  for (done = 0; done < size;) {
+    const ssize_t count = ::write(fd, static_cast<const char*>(buffer) + done, size - done);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return LastError();
+    if (count == 0) return std::make_error_code(std::errc::no_space_on_device);
+    done += static_cast<size_t>(count);
+  }
+  return {};
+}
+
+std::error_code GetPosition(int fd, int64_t& position) {
+  position = ::lseek(fd, 0, SEEK_CUR);
+  return position < 0 ? LastError() : std::error_code();
+}
+
+std::error_code SetPosition(int fd, int64_t position) {
+  return ::lseek(fd, position, SEEK_SET) < 0 ? LastError() : std::error_code();
+}
+
+std::error_code SetSize(int fd, uint64_t size) {
+  return ::ftruncate(fd, static_cast<off_t>(size)) != 0 ? LastError() : std::error_code();
+}
+
+std::error_code Sync(int fd) {
+  // Terminals, pipes and some file systems have nothing to wait for and say EINVAL.
+  if (::fsync(fd) != 0 && errno != EINVAL && errno != EROFS) return LastError();
+  return {};
+}
+
+}  // namespace recomp::platform

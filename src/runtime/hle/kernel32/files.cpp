@@ -1,0 +1,406 @@
+#include "runtime/hle/kernel32/files.h"
+
+#include <map>
+#include <mutex>
+#include <optional>
+
+#include "platform/replacement.h"
+#include "runtime/environment.h"
+#include "runtime/hle/hle.h"
+#include "runtime/hle/kernel32/dates.h"
+#include "runtime/hle/kernel32/paths.h"
+#include "runtime/hle/win32_errors.h"
+#include "runtime/lazy_mem.h"
+#include "runtime/log.h"
+#include "runtime/process.h"
+
+namespace recomp {
+
+// Shared by all handles through which the guest writes the file anew. The first of them that is
+// closed moves the contents into place; from then on the others write to the file itself.
+class PendingContents {
+ public:
+  PendingContents(const std::string& target, std::error_code& error)
+      : replacement_(std::in_place, target, error) {}
+
+  std::string part() {
+    const std::lock_guard lock(mu_);
+    return replacement_ ? replacement_->part().string() : std::string();
+  }
+
+  // Remembers a write that failed until the same bytes get through after all.
+  void NoteWrite(int64_t position, size_t size, bool failed) {
+    const std::lock_guard lock(mu_);
+    if (failed) {
+      if (!lost_ || position < *lost_) lost_ = position;
+    } else if (lost_ && position <= *lost_ && *lost_ < position + static_cast<int64_t>(size)) {
+      lost_.reset();
+    }
+  }
+
+  // Incomplete contents never take the place of good ones: the guest has been told of the failure.
+  std::error_code Finish() {
+    const std::lock_guard lock(mu_);
+    std::error_code error;
+    if (replacement_ && !lost_) error = replacement_->Commit();
+    replacement_.reset();
+    return error;
+  }
+
+ private:
+  std::mutex mu_;
+  std::optional<platform::FileReplacement> replacement_;  // none once it is over
+  std::optional<int64_t> lost_;                           // where a write failed
+};
+
+namespace {
+
+std::mutex g_pending_mu;
+std::map<std::string, std::weak_ptr<PendingContents>> g_pending;  // by the path of the file
+
+// What the guest is writing for the file now, or none.
+std::shared_ptr<PendingContents> PendingFor(const std::string& path) {
+  const std::lock_guard lock(g_pending_mu);
+  const auto entry = g_pending.find(path);
+  auto pending = entry == g_pending.end() ? nullptr : entry->second.lock();
+  return pending && !pending->part().empty() ? pending : nullptr;
+}
+
+std::shared_ptr<PendingContents> BeginContents(const std::string& path, std::error_code& error) {
+  auto pending = std::make_shared<PendingContents>(path, error);
+  if (error) return nullptr;
+  const std::lock_guard lock(g_pending_mu);
+  std::erase_if(g_pending, [](const auto& entry) { return entry.second.expired(); });
+  g_pending[path] = pending;
+  return pending;
+}
+
+}  // namespace
+
+FileObject::FileObject(int fd, std::shared_ptr<PendingContents> pending)
+    : DescriptorObject(Type::File, fd), pending_(std::move(pending)) {}
+
+FileObject::~FileObject() {
+  if (pending_) pending_->Finish();
+  platform::CloseFile(fd);
+}
+
+std::error_code FileObject::Write(const void* bytes, size_t size, size_t& done) {
+  int64_t position = 0;
+  if (pending_) platform::GetPosition(fd, position);
+  const std::error_code error = platform::Write(fd, bytes, size, done);
+  if (pending_) pending_->NoteWrite(position, size, bool(error));
+  return error;
+}
+
+std::error_code FileObject::Flush() {
+  if (pending_) {
+    if (const std::error_code error = pending_->Finish()) return error;
+  }
+  return platform::Sync(fd);
+}
+
+uint32_t FileObject::Close() {
+  const std::error_code error = pending_ ? pending_->Finish() : std::error_code();
+  if (error) WarnF("cannot complete a file: %s\n", error.message().c_str());
+  return error ? ErrnoToWin(error) : 0;
+}
+
+std::shared_ptr<FileObject> OpenGuestFile(const std::string& guest_path, uint32_t access,
+                                          Disposition disposition, bool& existed, uint32_t& error) {
+  const bool create = disposition == Disposition::kCreateNew ||
+                      disposition == Disposition::kCreateAlways ||
+                      disposition == Disposition::kOpenAlways;
+  const bool empty =
+      disposition == Disposition::kCreateAlways || disposition == Disposition::kTruncateExisting;
+  const bool write = access & kGenericWrite;
+
+  std::string path = HostPath(guest_path, PathAccess::kRead);
+  platform::FileStatus status;
+  existed = !platform::GetStatus(path, status);
+  if (existed && disposition == Disposition::kCreateNew) {
+    error = hle::kErrorFileExists;
+    return nullptr;
+  }
+  if (existed && status.folder) {
+    error = hle::kErrorAccessDenied;
+    return nullptr;
+  }
+
+  std::error_code failure;
+  if (write || (existed ? empty : create)) {
+    path =
+        HostPath(guest_path, existed && !empty ? PathAccess::kUpdate : PathAccess::kWrite, failure);
+    if (create) MakeDirs(path.substr(0, path.rfind('/')));
+  }
+
+  // The old contents stand until the new ones are complete.
+  std::shared_ptr<PendingContents> pending = PendingFor(path);
+  if (!failure && !pending && existed && empty) pending = BeginContents(path, failure);
+
+  const platform::OpenMode mode{.read = !write || (access & kGenericRead),
+                                .write = write,
+                                .create = create && !existed,
+                                .exclusive = disposition == Disposition::kCreateNew,
+                                .truncate = empty && write};
+  const int fd = failure ? -1 : platform::OpenFile(pending ? pending->part() : path, mode, failure);
+  if (g_trace) {
+    failure ? TraceF("  CreateFile(%s) -> %s: %s\n", guest_path.c_str(), path.c_str(),
+                     failure.message().c_str())
+            : TraceF("  CreateFile(%s) -> %s\n", guest_path.c_str(), path.c_str());
+  }
+  if (failure) {
+    error = ErrnoToWin(failure);
+    return nullptr;
+  }
+  return std::make_shared<FileObject>(fd, write || empty ? pending : nullptr);
+}
+
+std::error_code FinishPending(const std::string& host_path) {
+  const auto pending = PendingFor(host_path);
+  return pending ? pending->Finish() : std::error_code();
+}
+
+void FinishAllPending() {
+  std::map<std::string, std::weak_ptr<PendingContents>> all;
+  {
+    const std::lock_guard lock(g_pending_mu);
+    all.swap(g_pending);
+  }
+  for (const auto& [path, entry] : all) {
+    if (const auto pending = entry.lock()) pending->Finish();
+  }
+}
+
+uint32_t ErrnoToWin(const std::error_code& error) {
+  if (error == std::errc::no_such_file_or_directory) return hle::kErrorFileNotFound;
+  if (error == std::errc::not_a_directory) return hle::kErrorPathNotFound;
+  if (error == std::errc::file_exists) return hle::kErrorFileExists;
+  if (error == std::errc::no_space_on_device) return hle::kErrorDiskFull;
+  if (error == std::errc::device_or_resource_busy) return hle::kErrorSharingViolation;
+  return hle::kErrorAccessDenied;
+}
+
+uint32_t AttributesOf(const platform::FileStatus& status, std::string_view name) {
+  constexpr uint32_t kReadOnly = 0x01;
+  constexpr uint32_t kHidden = 0x02;
+  constexpr uint32_t kDirectory = 0x10;
+  constexpr uint32_t kNormal = 0x80;
+  uint32_t attributes = status.owner_may_write ? 0 : kReadOnly;
+  if (status.folder) attributes |= kDirectory;
+  if (attributes == 0) attributes = kNormal;
+  if (name.starts_with('.') && name != "." && name != "..") attributes |= kHidden;
+  return attributes;
+}
+
+void PutFileTimes(gaddr address, const platform::FileStatus& status) {
+  Wr64(address, FileTimeOf(status.modified));
+  Wr64(address + 8, FileTimeOf(status.accessed));
+  Wr64(address + 16, FileTimeOf(status.modified));
+}
+
+namespace hle {
+namespace {
+
+constexpr int64_t kLastPosition = INT32_MAX;  // positions and sizes are 32-bit
+constexpr uint32_t kInvalidSetFilePointer = 0xFFFFFFFF;
+constexpr uint32_t kInvalidFileSize = 0xFFFFFFFF;
+
+// The descriptor of a file or standard stream. The object stays alive meanwhile.
+struct OpenFile {
+  explicit OpenFile(uint32_t handle) : object(GetHandle(handle)) {
+    if (object) fd = FileFd(object.get());
+  }
+  explicit operator bool() const { return fd >= 0; }
+  FileObject* file() const {
+    return object->type == KObject::Type::File ? static_cast<FileObject*>(object.get()) : nullptr;
+  }
+
+  std::shared_ptr<KObject> object;
+  int fd = -1;
+};
+
+uint64_t CreateFile(Ctx& c, const std::string& name) {
+  const uint32_t access = Arg32(c, 1);
+  const auto disposition = static_cast<Disposition>(Arg32(c, 4));
+  bool existed = false;
+  uint32_t error = 0;
+  auto file = OpenGuestFile(name, access, disposition, existed, error);
+  if (!file) return Fail(error, HandleRet(kInvalidHandle));
+  const bool reused = existed && (disposition == Disposition::kCreateAlways ||
+                                  disposition == Disposition::kOpenAlways);
+  SetLastError(reused ? kErrorAlreadyExists : kErrorSuccess);
+  return HandleRet(NewHandle(std::move(file)));
+}
+
+uint64_t hle_CreateFileA(Ctx& c) {
+  return CreateFile(c, GStr(Arg(c, 0)));
+}
+const Registrar r_CreateFileA("kernel32.dll", "CreateFileA", 7, hle_CreateFileA, kAlso64);
+
+uint64_t hle_CreateFileW(Ctx& c) {
+  return CreateFile(c, NarrowPath(GWStr(Arg(c, 0))));
+}
+const Registrar r_CreateFileW("kernel32.dll", "CreateFileW", 7, hle_CreateFileW, kAlso64);
+
+uint64_t hle_ReadFile(Ctx& c) {
+  const OpenFile file(Arg32(c, 0));
+  const gaddr buffer = Arg(c, 1);
+  const uint32_t size = Arg32(c, 2);
+  const gaddr done_out = Arg(c, 3);
+  const gaddr overlapped = Arg(c, 4);
+  if (!file) return Fail(kErrorInvalidHandle);
+  if (overlapped) FatalF("ReadFile with OVERLAPPED is not supported");
+  lazy::Touch(buffer, size);
+  size_t done = 0;
+  if (size > 0) {
+    if (const auto error = platform::Read(file.fd, GPtr(buffer), size, done)) {
+      return Fail(ErrnoToWin(error));
+    }
+  }
+  if (done_out) Wr32(done_out, static_cast<uint32_t>(done));
+  return 1;
+}
+const Registrar r_ReadFile("kernel32.dll", "ReadFile", 5, hle_ReadFile, kAlso64);
+
+uint64_t hle_WriteFile(Ctx& c) {
+  const OpenFile file(Arg32(c, 0));
+  const gaddr buffer = Arg(c, 1);
+  const uint32_t size = Arg32(c, 2);
+  const gaddr done_out = Arg(c, 3);
+  if (!file) return Fail(kErrorInvalidHandle);
+  lazy::Touch(buffer, size);
+  size_t done = 0;
+  const std::error_code error = file.file() ? file.file()->Write(GPtr(buffer), size, done)
+                                            : platform::Write(file.fd, GPtr(buffer), size, done);
+  if (done_out) Wr32(done_out, static_cast<uint32_t>(done));
+  return error ? Fail(ErrnoToWin(error)) : 1;
+}
+const Registrar r_WriteFile("kernel32.dll", "WriteFile", 5, hle_WriteFile, kAlso64);
+
+// Moves the position and gives the new one; none when it would leave what 32 bits can tell.
+std::optional<int64_t> Seek(int fd, int32_t distance, uint32_t method) {
+  constexpr uint32_t kFileBegin = 0;
+  constexpr uint32_t kFileCurrent = 1;
+  int64_t base = 0;
+  platform::FileStatus status;
+  if (method == kFileCurrent) {
+    if (platform::GetPosition(fd, base)) return std::nullopt;
+  } else if (method != kFileBegin) {
+    if (platform::GetStatus(fd, status)) return std::nullopt;
+    base = static_cast<int64_t>(status.size);
+  }
+  const int64_t position = base + distance;
+  if (position < 0 || position > kLastPosition || platform::SetPosition(fd, position)) {
+    return std::nullopt;
+  }
+  return position;
+}
+
+uint64_t hle_SetFilePointer(Ctx& c) {
+  const OpenFile file(Arg32(c, 0));
+  const auto distance = static_cast<int32_t>(Arg32(c, 1));
+  const gaddr high = Arg(c, 2);
+  const uint32_t method = Arg32(c, 3);
+  if (!file) return Fail(kErrorInvalidHandle, kInvalidSetFilePointer);
+  const auto position = Seek(file.fd, distance, method);
+  if (!position) return Fail(kErrorInvalidParameter, kInvalidSetFilePointer);
+  if (high) Wr32(high, 0);
+  SetLastError(kErrorSuccess);
+  return static_cast<uint64_t>(*position);
+}
+const Registrar r_SetFilePointer("kernel32.dll", "SetFilePointer", 4, hle_SetFilePointer, kAlso64);
+
+// A 32-bit guest passes the distance in two stack slots.
+uint64_t hle_SetFilePointerEx(Ctx& c) {
+  const int32_t behind_distance = g_proc->x64 ? 2 : 3;
+  const OpenFile file(Arg32(c, 0));
+  const auto distance = static_cast<int32_t>(Arg32(c, 1));
+  const gaddr position_out = Arg(c, behind_distance);
+  const uint32_t method = Arg32(c, behind_distance + 1);
+  if (!file) return Fail(kErrorInvalidHandle);
+  const auto position = Seek(file.fd, distance, method);
+  if (!position) return Fail(kErrorInvalidParameter);
+  if (position_out) Wr64(position_out, static_cast<uint64_t>(*position));
+  return 1;
+}
+const Registrar r_SetFilePointerEx("kernel32.dll", "SetFilePointerEx", 5, hle_SetFilePointerEx,
+                                   kAlso64);
+
+uint64_t hle_SetEndOfFile(Ctx& c) {
+  const OpenFile file(Arg32(c, 0));
+  if (!file) return Fail(kErrorInvalidHandle);
+  int64_t position = 0;
+  std::error_code error = platform::GetPosition(file.fd, position);
+  if (!error) error = platform::SetSize(file.fd, static_cast<uint64_t>(position));
+  return error ? Fail(ErrnoToWin(error)) : 1;
+}
+const Registrar r_SetEndOfFile("kernel32.dll", "SetEndOfFile", 1, hle_SetEndOfFile);
+
+uint64_t hle_GetFileSize(Ctx& c) {
+  const OpenFile file(Arg32(c, 0));
+  const gaddr high = Arg(c, 1);
+  platform::FileStatus status;
+  if (!file || platform::GetStatus(file.fd, status)) {
+    return Fail(kErrorInvalidHandle, kInvalidFileSize);
+  }
+  if (high) Wr32(high, 0);
+  return static_cast<uint32_t>(status.size);
+}
+const Registrar r_GetFileSize("kernel32.dll", "GetFileSize", 2, hle_GetFileSize);
+
+uint64_t hle_GetFileTime(Ctx& c) {
+  const OpenFile file(Arg32(c, 0));
+  const gaddr created = Arg(c, 1);
+  const gaddr accessed = Arg(c, 2);
+  const gaddr written = Arg(c, 3);
+  platform::FileStatus status;
+  if (!file || platform::GetStatus(file.fd, status)) return Fail(kErrorInvalidHandle);
+  if (created) Wr64(created, FileTimeOf(status.modified));
+  if (accessed) Wr64(accessed, FileTimeOf(status.accessed));
+  if (written) Wr64(written, FileTimeOf(status.modified));
+  return 1;
+}
+const Registrar r_GetFileTime("kernel32.dll", "GetFileTime", 4, hle_GetFileTime);
+
+uint64_t hle_FlushFileBuffers(Ctx& c) {
+  const OpenFile file(Arg32(c, 0));
+  if (!file || !file.file()) return 1;
+  const std::error_code error = file.file()->Flush();
+  return error ? Fail(ErrnoToWin(error)) : 1;
+}
+const Registrar r_FlushFileBuffers("kernel32.dll", "FlushFileBuffers", 1, hle_FlushFileBuffers,
+                                   kAlso64);
+
+uint64_t hle_GetFileType(Ctx& c) {
+  constexpr uint32_t kDisk = 1;
+  constexpr uint32_t kCharacterDevice = 2;
+  const auto object = GetHandle(Arg32(c, 0));
+  if (!object) return Fail(kErrorInvalidHandle);
+  return object->type == KObject::Type::StdIo ? kCharacterDevice : kDisk;
+}
+const Registrar r_GetFileType("kernel32.dll", "GetFileType", 1, hle_GetFileType);
+
+uint64_t hle_GetFileInformationByHandle(Ctx& c) {
+  const OpenFile file(Arg32(c, 0));
+  const gaddr info = Arg(c, 1);
+  platform::FileStatus status;
+  if (!file || !file.file() || platform::GetStatus(file.fd, status)) {
+    return Fail(kErrorInvalidHandle);
+  }
+  Wr32(info, AttributesOf(status, ""));
+  PutFileTimes(info + 4, status);
+  Wr32(info + 28, kVolumeSerial);
+  Wr32(info + 32, 0);  // the high half of the size
+  Wr32(info + 36, static_cast<uint32_t>(status.size));
+  Wr32(info + 40, status.links);
+  Wr32(info + 44, 0);  // the high half of the serial number
+  Wr32(info + 48, static_cast<uint32_t>(status.serial));
+  return 1;
+}
+const Registrar r_GetFileInformationByHandle("kernel32.dll", "GetFileInformationByHandle", 2,
+                                             hle_GetFileInformationByHandle, kAlso64);
+
+}  // namespace
+}  // namespace hle
+}  // namespace recomp

@@ -1,0 +1,63 @@
+// The guest's open files, and how it sees what the host says of files.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <system_error>
+
+#include "platform/descriptors.h"
+#include "runtime/guest.h"
+#include "runtime/hle/kernel32/objects.h"
+
+namespace recomp {
+
+// How CreateFile opens a file.
+inline constexpr uint32_t kGenericRead = 0x80000000;
+inline constexpr uint32_t kGenericWrite = 0x40000000;
+enum class Disposition : uint32_t {
+  kCreateNew = 1,
+  kCreateAlways = 2,
+  kOpenExisting = 3,
+  kOpenAlways = 4,
+  kTruncateExisting = 5,
+};
+
+// New contents that the guest is writing for an existing file.
+class PendingContents;
+
+// An existing file that the guest opens to write anew keeps its old contents until the guest closes
+// the handle: a crash, a kill or a full disk in between loses nothing.
+class FileObject : public DescriptorObject {
+ public:
+  FileObject(int fd, std::shared_ptr<PendingContents> pending);
+  ~FileObject() override;
+
+  // Writes everything at the current position or fails.
+  std::error_code Write(const void* bytes, size_t size, size_t& done);
+  // What was written is on the disk, under the file's own name.
+  std::error_code Flush();
+  uint32_t Close() override;
+
+ private:
+  const std::shared_ptr<PendingContents> pending_;
+};
+
+// None with a Win32 error. `existed` tells whether the guest saw the file before.
+std::shared_ptr<FileObject> OpenGuestFile(const std::string& guest_path, uint32_t access,
+                                          Disposition disposition, bool& existed, uint32_t& error);
+
+// New contents of this file, or of every file, take their place now.
+std::error_code FinishPending(const std::string& host_path);
+void FinishAllPending();
+
+uint32_t ErrnoToWin(const std::error_code& error);
+uint32_t AttributesOf(const platform::FileStatus& status, std::string_view name);
+
+inline constexpr uint32_t kVolumeSerial = 0x1DEADD51;
+inline constexpr uint32_t kInvalidAttributes = 0xFFFFFFFF;
+
+// Creation, last access and last write as three FILETIMEs; the host knows no time of creation.
+void PutFileTimes(gaddr address, const platform::FileStatus& status);
+
+}  // namespace recomp
