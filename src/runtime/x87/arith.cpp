@@ -10,64 +10,55 @@ bool g_softfloat_only = false;
 
 namespace {
 
-// Shifts hi:lo right and sets the lowest bit if a one was lost.
-void ShiftRightJam(uint64_t& hi, uint64_t& lo, uint32_t n) {
-  const U128 v = static_cast<U128>(hi) << 64 | lo;
-  U128 shifted = n < 128 ? v >> n : 0;
-  if (n >= 128 ? v != 0 : shifted << n != v) shifted |= 1;
-  hi = static_cast<uint64_t>(shifted >> 64);
-  lo = static_cast<uint64_t>(shifted);
+constexpr U128 Wide(uint64_t hi, uint64_t lo) {
+  return static_cast<U128>(hi) << 64 | lo;
 }
 
-// The bits that are kept, and those that are dropped with one half at 2^63.
-struct Split {
-  Split(uint64_t hi, uint64_t lo, int prec)
-      : keep(prec == 64 ? hi : hi >> (64 - prec)), rest(prec == 64 ? lo : hi << prec | (lo != 0)) {}
-  bool RoundsUp(int rc, bool sign) const {
-    return rest > run::internal::RoundingBound(rc, sign, keep);
-  }
+// Sets the lowest bit if a one is shifted out.
+U128 ShiftRightJam(U128 v, uint32_t n) {
+  const U128 shifted = n < 128 ? v >> n : 0;
+  return shifted | (n < 128 ? shifted << n != v : v != 0);
+}
 
-  uint64_t keep;
-  uint64_t rest;
-};
+// v rounded to `prec` leading bits; 0 when that carries out of the top.
+U128 RoundTop(U128 v, int prec, int rc, bool sign) {
+  const U128 below = ~U128{0} >> prec;
+  const U128 odd = v >> (128 - prec) & 1;
+  return (v + run::internal::RoundingIncrement(rc, sign, below, odd)) & ~below;
+}
 
 }  // namespace
 
 Rounded RoundPack(bool sign, int32_t exp, uint64_t hi, uint64_t lo, int prec, int rc) {
-  const int drop = 64 - prec;
-  const uint64_t keep_max = ~uint64_t{0} >> drop;
-  Rounded out = {};
-
+  U128 exact = Wide(hi, lo);
   const bool denormal = exp <= 0;
+  Rounded out = {};
   if (denormal) {
     // Tiny is what stays below the normal range when the exponent is unbounded.
-    const Split s(hi, lo, prec);
-    out.tiny = exp < 0 || s.keep != keep_max || !s.RoundsUp(rc, sign);
-    ShiftRightJam(hi, lo, static_cast<uint32_t>(1 - exp));
+    out.tiny = exp < 0 || RoundTop(exact, prec, rc, sign) != 0;
+    exact = ShiftRightJam(exact, static_cast<uint32_t>(1 - exp));
     exp = 1;
   }
 
-  Split s(hi, lo, prec);
-  out.up = s.RoundsUp(rc, sign);
-  if (s.rest != 0) out.flags = out.tiny ? kPE | kUE : kPE;
-  if (out.up) {
-    if (s.keep == keep_max) {
-      s.keep = uint64_t{1} << (prec - 1);
-      ++exp;
-    } else {
-      ++s.keep;
-    }
-  }
-  const uint64_t sig = s.keep << drop;
+  const U128 rounded = RoundTop(exact, prec, rc, sign);
+  uint64_t sig = static_cast<uint64_t>(rounded >> 64);
+  if (rounded != exact) out.flags = out.tiny ? kPE | kUE : kPE;
+  out.up = static_cast<__int128>(rounded - exact) > 0;  // also right when the sum has wrapped
   if (denormal) {
     out.v = Make(sign, sig >> 63, sig);
-  } else if (exp >= kMaxExp) {
-    out.flags |= kOE | kPE;
-    out.up = rc == kToNearest || rc == (sign ? kDown : kUp);
-    out.v = out.up ? Inf(sign) : Make(sign, kMaxExp - 1, keep_max << drop);
-  } else {
-    out.v = Make(sign, exp, sig);
+    return out;
   }
+  if (sig == 0) {
+    sig = kJ;
+    ++exp;
+  }
+  if (exp < kMaxExp) {
+    out.v = Make(sign, exp, sig);
+    return out;
+  }
+  out.flags |= kOE | kPE;
+  out.up = rc == kToNearest || rc == (sign ? kDown : kUp);
+  out.v = out.up ? Inf(sign) : Make(sign, kMaxExp - 1, ~uint64_t{0} << (64 - prec));
   return out;
 }
 
@@ -164,44 +155,33 @@ RV Pack(const Result& r) {
   return {r.v.sig, r.v.se | uint64_t{r.flags} << 16 | uint64_t{r.up} << 32};
 }
 
-// The sum of two normal numbers, b with the sign given, in 128 bits. False when it is zero.
-bool Sum(V a, V b, uint32_t sign_b, run::Unrounded* out) {
-  const uint32_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
-  const bool swap = eb > ea || (eb == ea && b.sig > a.sig);
-  const uint32_t sign_a = a.se & kSignBit;
-  const uint32_t d = swap ? eb - ea : ea - eb;
-  // The highest bit stays free for a carry.
-  const U128 x = static_cast<U128>(swap ? b.sig : a.sig) << 63;
-  U128 y = static_cast<U128>(swap ? a.sig : b.sig) << 63;
-  if (d < 64) {
-    y >>= d;
-  } else {
-    const U128 shifted = d < 128 ? y >> d : 0;
-    y = shifted | (d >= 128 || shifted << d != y);
+// The exact sum of two normal numbers in 128 bits, with the lowest one standing for all below.
+struct WideSum {
+  WideSum(V a, V b) {
+    const uint32_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
+    const bool swap = eb > ea || (eb == ea && b.sig > a.sig);
+    sign = (swap ? b.se : a.se) & kSignBit;
+    // The highest bit stays free for a carry.
+    const U128 x = Wide(swap ? b.sig : a.sig, 0) >> 1;
+    const U128 y = ShiftRightJam(Wide(swap ? a.sig : b.sig, 0) >> 1, swap ? eb - ea : ea - eb);
+    sig = ((a.se ^ b.se) & kSignBit) == 0 ? x + y : x - y;
+    if (sig == 0) return;
+    const uint64_t high = static_cast<uint64_t>(sig >> 64);
+    const int lz =
+        high != 0 ? __builtin_clzll(high) : 64 + __builtin_clzll(static_cast<uint64_t>(sig));
+    sig <<= lz;
+    exp = static_cast<int32_t>(swap ? eb : ea) + 1 - lz;
   }
-  const U128 sum = sign_a == sign_b ? x + y : x - y;
-  if (sum == 0) return false;
-  uint64_t hi = static_cast<uint64_t>(sum >> 64), lo = static_cast<uint64_t>(sum);
-  int32_t exp = static_cast<int32_t>(swap ? eb : ea) + 1;
-  if (hi == 0) {
-    hi = lo;
-    lo = 0;
-    exp -= 64;
-  }
-  const int lz = __builtin_clzll(hi);
-  if (lz != 0) {
-    hi = hi << lz | lo >> (64 - lz);
-    lo <<= lz;
-  }
-  *out = {hi, lo, exp - lz, swap ? sign_b : sign_a};
-  return true;
-}
 
-RV Round(const run::Unrounded& x, uint32_t cw) {
-  const int prec = PrecBits(cw), rc = RcOf(cw);
-  RV out;
-  if (prec == 64 && run::RoundTo<64>(x, rc, &out)) return out;
-  return Pack(FromRounded(RoundPack(x.sign != 0, x.exp, x.hi, x.lo, prec, rc), 0));
+  U128 sig;
+  int32_t exp = 0;
+  bool sign;
+};
+
+RV Round(uint32_t cw, bool sign, int32_t exp, U128 sig) {
+  return Pack(FromRounded(RoundPack(sign, exp, static_cast<uint64_t>(sig >> 64),
+                                    static_cast<uint64_t>(sig), PrecBits(cw), RcOf(cw)),
+                          0));
 }
 
 // Two normal numbers or zeros, whatever their width. Declines all else and a zero divisor.
@@ -209,50 +189,61 @@ template <FOp kOp>
 bool ArithOrdinary(uint32_t cw, V a, V b, RV* out) {
   using namespace run::internal;
   const int rc = RcOf(cw);
-  const uint32_t sign_b = (b.se ^ (kOp == FOp::Sub ? kSignBit : 0)) & kSignBit;
   if (!IsNormal(a) || !IsNormal(b)) {
     const bool za = IsZero(a), zb = IsZero(b);
     if ((!za && !IsNormal(a)) || (!zb && !IsNormal(b))) return false;
     if (!run::ZeroOp(kOp, rc, a, b, za, zb, out)) return false;
     // What remains of a sum with one zero may be too wide for the precision.
-    const V v = Val(*out);
-    if (v.sig != 0) {
-      *out = Round(
-          {v.sig, 0, static_cast<int32_t>(v.se & kMaxExp), static_cast<uint32_t>(v.se & kSignBit)},
-          cw);
-    }
+    const F80 v = ToF80(Val(*out));
+    if (v.sig != 0) *out = Round(cw, SignOf(v), BiasedExp(v), Wide(v.sig, 0));
     return true;
   }
-  run::Unrounded x;
+  const int32_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
+  const bool sign = ((a.se ^ b.se) & kSignBit) != 0;
   if constexpr (kOp == FOp::Mul) {
-    x = run::Product(a, b);
+    const U128 p = static_cast<U128>(a.sig) * b.sig;
+    const int shift = p >> 127 ? 0 : 1;
+    *out = Round(cw, sign, ea + eb - 0x3FFE - shift, p << shift);
   } else if constexpr (kOp == FOp::Div) {
-    x = run::Quotient(a, b);
-  } else if (!Sum(a, b, sign_b, &x)) {
-    *out = CancelledZero(rc);
-    return true;
+    const bool less = a.sig < b.sig;
+    uint64_t rem;
+    const uint64_t q = Divide(less ? a.sig : a.sig >> 1, less ? 0 : a.sig << 63, b.sig, &rem);
+    // No quotient of 64-bit numbers ends in exactly one half, so more or less is all that counts.
+    const uint64_t below = rem == 0 ? 0 : rem > b.sig - rem ? ~uint64_t{0} : 1;
+    *out = Round(cw, sign, ea - eb + 0x3FFF - less, Wide(q, below));
+  } else {
+    if (kOp == FOp::Sub) b.se ^= kSignBit;
+    const WideSum sum(a, b);
+    *out = sum.sig == 0 ? CancelledZero(rc) : Round(cw, sum.sign, sum.exp, sum.sig);
   }
-  *out = Round(x, cw);
   return true;
 }
 
 template <FOp kOp>
-RV Arith(uint32_t cw, V a, V b) {
-  if (!g_softfloat_only) {
-    const int rc = RcOf(cw), prec = PrecBits(cw);
-    RV out;
-    if (prec == 53 && run::FastWide<53>(kOp, rc, a, b, &out)) return out;
-    if (prec == 24 &&
-        (run::Fast24(kOp, rc, a, b, &out) || run::FastWide<24>(kOp, rc, a, b, &out))) {
-      return out;
-    }
-    if (ArithOrdinary<kOp>(cw, a, b, &out)) return out;
-  }
+[[gnu::noinline]] RV ArithAny(uint32_t cw, V a, V b) {
+  RV out;
+  if (!g_softfloat_only && ArithOrdinary<kOp>(cw, a, b, &out)) return out;
   return Pack(ArithSpecial(cw, kOp, ToF80(a), ToF80(b), false));
 }
 
-// An operand that was a denormal in memory looks normal by now, but has kDE to report.
-RV ArithMemory(uint32_t cw, Op op, V st0, F80 m, bool denormal) {
+template <FOp kOp>
+[[gnu::noinline, gnu::flatten]] RV Arith(uint32_t cw, V a, V b) {
+  RV out;
+  // Guests nearly always round to nearest, at the precision of a float or a double.
+  switch (g_softfloat_only ? ~0u : cw & 0xF00) {
+    case 0x000:
+      if (run::FastWide<24>(kOp, kToNearest, a, b, &out)) return out;
+      break;
+    case 0x200:
+      if (run::FastWide<53>(kOp, kToNearest, a, b, &out)) return out;
+      break;
+  }
+  return ArithAny<kOp>(cw, a, b);
+}
+
+// A memory operand that is neither normal nor a zero. A denormal looks normal once it is widened,
+// but has kDE to report.
+[[gnu::cold]] RV ArithMemory(uint32_t cw, Op op, V st0, F80 m, bool denormal) {
   if (!denormal) return run::Arith(cw, op, st0, run::ToV(m));
   const F80 v = ToF80(st0);
   switch (op) {
@@ -318,15 +309,19 @@ RV Arith(uint32_t cw, Op op, V dst, V src) {
 }
 
 RV ArithF32(uint32_t cw, Op op, V st0, uint32_t bits) {
+  V m;
+  if (WidenF32(bits, &m)) return Arith(cw, op, st0, m);
   bool denormal;
-  const F80 m = FromF32(bits, denormal);
-  return ArithMemory(cw, op, st0, m, denormal);
+  const F80 widened = FromF32(bits, denormal);
+  return ArithMemory(cw, op, st0, widened, denormal);
 }
 
 RV ArithF64(uint32_t cw, Op op, V st0, uint64_t bits) {
+  V m;
+  if (WidenF64(bits, &m)) return Arith(cw, op, st0, m);
   bool denormal;
-  const F80 m = FromF64(bits, denormal);
-  return ArithMemory(cw, op, st0, m, denormal);
+  const F80 widened = FromF64(bits, denormal);
+  return ArithMemory(cw, op, st0, widened, denormal);
 }
 
 RV ArithI16(uint32_t cw, Op op, V st0, int16_t n) {

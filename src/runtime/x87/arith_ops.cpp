@@ -9,16 +9,9 @@
 namespace recomp::x87 {
 namespace {
 
-void Commit(State& s, int i, run::RV r) {
-  Raise(s, static_cast<uint16_t>(Flags(r)));
-  SetC1(s, Up(r));
-  Put(s, i, ToF80(Val(r)));
-}
-
 // The first steps of an instruction that reads ST(0) and ST(i) and writes ST(dst). False when a
 // register is empty: the instruction has been answered then.
 bool Begin(State& s, int i, int dst) {
-  Wait(s);
   if (!Empty(s, 0) && !Empty(s, i)) return true;
   Underflow(s);
   Put(s, dst, kIndefinite);
@@ -26,7 +19,13 @@ bool Begin(State& s, int i, int dst) {
 }
 
 run::V Value(const State& s, int i) {
-  return run::ToV(Get(s, i));
+  return run::ToV(s.r[Phys(s, i)]);
+}
+
+// Ends an instruction whose destination was full before.
+void Commit(State& s, int i, run::RV r) {
+  Report(s, Flags(r), Up(r));
+  s.r[Phys(s, i)] = ToF80(Val(r));
 }
 
 }  // namespace
@@ -58,13 +57,13 @@ void ArithI32(State& s, Op op, int32_t n) {
 // Neither looks at the value: a signalling NaN keeps its sign bit's new state and stays signalling.
 void Chs(State& s) {
   if (!Begin(s, 0, 0)) return;
-  SetC1(s, false);
+  Report(s, 0, false);
   s.r[s.top].se ^= kSignBit;
 }
 
 void Abs(State& s) {
   if (!Begin(s, 0, 0)) return;
-  SetC1(s, false);
+  Report(s, 0, false);
   s.r[s.top].se &= kMaxExp;
 }
 

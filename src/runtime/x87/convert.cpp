@@ -20,15 +20,44 @@ constexpr Truncated kLG2 = {0x9A209A84FBCFF798, 0x3FFD, true};
 constexpr Truncated kLN2 = {0xB17217F7D1CF79AB, 0x3FFE, true};
 constexpr Truncated kThreeQuarters = {0x96CBE3F9990E91A7, 0x4000, true};
 
+// A float of kMant fraction bits behind exponents of kExpBits bits.
+template <int kMant, int kExpBits>
+F80 Widen(uint64_t bits, bool& denormal) {
+  denormal = false;
+  run::V v;
+  if (run::internal::Widen<kMant, kExpBits>(bits, &v)) return run::ToF80(v);
+  constexpr int kMax = (1 << kExpBits) - 1;
+  const bool sign = bits >> (kMant + kExpBits) & 1;
+  const uint64_t fraction = bits << (63 - kMant) & ~kJ;
+  if ((bits >> kMant & kMax) == kMax) return Make(sign, kMaxExp, fraction | kJ);
+  denormal = true;
+  const int lz = __builtin_clzll(fraction);
+  return Make(sign, kBias - kMax / 2 + 1 - lz, fraction << lz);
+}
+
+constexpr run::SV MakeSV(uint64_t bits, uint32_t flags, bool up) {
+  return {bits, flags | uint64_t{up} << 16};
+}
+
 bool RoundsUp(const Truncated& k, bool sign, int rc) {
   return rc == kToNearest ? k.next : rc == (sign ? kDown : kUp);
 }
 
 }  // namespace
 
-F80 Converted(F80 v, bool denormal, uint16_t& flags) {
-  flags = IsSNaN(v) ? kIE : denormal ? kDE : 0;
-  return IsSNaN(v) ? Quiet(v) : v;
+F80 FromF32(uint32_t bits, bool& denormal) {
+  return Widen<23, 8>(bits, denormal);
+}
+
+F80 FromF64(uint64_t bits, bool& denormal) {
+  return Widen<52, 11>(bits, denormal);
+}
+
+F80 FromInt(int64_t n) {
+  if (n == 0) return Zero(false);
+  const uint64_t magnitude = n < 0 ? -static_cast<uint64_t>(n) : static_cast<uint64_t>(n);
+  const int lz = __builtin_clzll(magnitude);
+  return Make(n < 0, kBias + 63 - lz, magnitude << lz);
 }
 
 F80 ConstOf(uint32_t cw, Const k) {
@@ -64,42 +93,31 @@ Rounded PiConst(bool sign, int which, int rc) {
   return {Make(sign, exp, k.sig + up), kPE, up, false};
 }
 
-Stored StoreFloat(uint32_t cw, F80 v, bool single) {
-  if (IsUnsupported(v)) return {single ? 0xFFC00000 : 0xFFF8000000000000, kIE, false};
-  run::SV fast;
-  if (!g_softfloat_only && (single ? run::StoreCore(cw, run::ToV(v), 23, 127, 254, &fast)
-                                   : run::StoreCore(cw, run::ToV(v), 52, 1023, 2046, &fast))) {
-    return {fast.bits, static_cast<uint16_t>(Flags(fast)), Up(fast)};
-  }
-
+run::SV StoreFloat(uint32_t cw, F80 v, bool single) {
+  if (IsUnsupported(v)) return MakeSV(single ? 0xFFC00000 : 0xFFF8000000000000, kIE, false);
   const int rc = RcOf(cw);
   const auto convert = [x = ToSf(v), single]() -> uint64_t {
     return single ? extF80_to_f32(x).v : extF80_to_f64(x).v;
   };
   SfBegin(SfMode(rc), 80);
-  Stored out = {convert(), 0, false};
-  out.flags = FromSfFlags(softfloat_exceptionFlags);
-  if (out.flags & kPE) {
-    out.up = RoundedUp(rc, SignOf(v), [&] { return convert() != out.bits; });
-  }
-  return out;
+  const uint64_t bits = convert();
+  const uint32_t flags = FromSfFlags(softfloat_exceptionFlags);
+  const bool up = (flags & kPE) && RoundedUp(rc, SignOf(v), [&] { return convert() != bits; });
+  return MakeSV(bits, flags, up);
 }
 
-Stored StoreIntValue(uint32_t cw, F80 v, int64_t lo, int64_t hi) {
-  const Stored invalid = {static_cast<uint64_t>(lo), kIE, false};
+run::SV StoreIntValue(uint32_t cw, F80 v, int64_t lo, int64_t hi) {
+  const run::SV invalid = MakeSV(static_cast<uint64_t>(lo), kIE, false);
   if (BiasedExp(v) == kMaxExp || IsUnsupported(v)) return invalid;
-
   const int rc = RcOf(cw);
   const extFloat80_t x = ToSf(v);
   SfBegin(SfMode(rc), 80);
   const int64_t n = extF80_to_i64(x, SfMode(rc), true);
-  const uint16_t flags = FromSfFlags(softfloat_exceptionFlags);
+  const uint32_t flags = FromSfFlags(softfloat_exceptionFlags);
   if (n < lo || n > hi || (flags & kIE)) return invalid;
-  Stored out = {static_cast<uint64_t>(n), flags, false};
-  if (flags & kPE) {
-    out.up = RoundedUp(rc, SignOf(v), [&] { return extF80_to_i64_r_minMag(x, false) != n; });
-  }
-  return out;
+  const bool up = (flags & kPE) &&
+                  RoundedUp(rc, SignOf(v), [&] { return extF80_to_i64_r_minMag(x, false) != n; });
+  return MakeSV(static_cast<uint64_t>(n), flags, up);
 }
 
 }  // namespace recomp::x87

@@ -42,37 +42,16 @@ constexpr bool Up(RV r) {
   return r.meta >> 32 & 1;
 }
 
-// An exact result before rounding: sign (0 or 0x8000), biased exponent, which may lie outside the
-// format, and 128 significand bits with the top one set. What lies below them is only known to
-// be there: it sets the lowest bit.
-struct Unrounded {
-  uint64_t hi;
-  uint64_t lo;
-  int32_t exp;
-  uint32_t sign;
-};
-
-// Operands are normal numbers here: integer bit set, exponent 1 to 0x7FFE.
-Unrounded Product(V a, V b);
-Unrounded Quotient(V a, V b);
-
-// Rounds to kPrec bits. Declines when the result leaves the normal range.
-template <int kPrec>
-bool RoundTo(const Unrounded& x, int rc, RV* out);
-
-// The fast operations. `rc` is the rounding control, bits 10-11 of the control word.
-// ZeroOp answers when a or b is a zero, as za and zb say, and passes the other operand through.
-bool ZeroOp(FOp op, int rc, V a, V b, bool za, bool zb, RV* out);
+// `rc` is the rounding control, bits 10-11 of the control word.
 // Operands of at most 24 significant bits, rounded to 24 bits.
 bool Fast24(FOp op, int rc, V a, V b, RV* out);
 // Operands of at most 53 significant bits, rounded to kPrec (24 or 53) bits.
 template <int kPrec>
 bool FastWide(FOp op, int rc, V a, V b, RV* out);
+// Operands of which one or both are zeros, as za and zb say. The other is passed through.
+bool ZeroOp(FOp op, int rc, V a, V b, bool za, bool zb, RV* out);
 
 namespace internal {
-
-inline constexpr uint64_t kLow40 = (uint64_t{1} << 40) - 1;
-inline constexpr uint64_t kLow11 = (uint64_t{1} << 11) - 1;
 
 constexpr bool IsZero(V v) {
   return v.sig == 0 && (v.se & kMaxExp) == 0;
@@ -87,11 +66,12 @@ constexpr RV CancelledZero(int rc) {
   return {0, rc == kDown ? kSignBit : 0};
 }
 
-// What the dropped bits must exceed for the kept ones to be incremented; half is 2^63.
-constexpr uint64_t RoundingBound(int rc, uint32_t sign, uint64_t keep) {
-  if (rc == kToNearest) return kJ - (keep & 1);
-  const bool away = sign ? rc == kDown : rc == kUp;
-  return away ? 0 : ~uint64_t{0};
+// What to add to a significand so that clearing the bits of `below` then rounds it. `odd` is the
+// lowest bit that stays.
+template <class U>
+constexpr U RoundingIncrement(int rc, bool sign, U below, U odd) {
+  if (rc == kToNearest) return (below >> 1) + odd;
+  return rc == (sign ? kDown : kUp) ? below : 0;
 }
 
 // hi:lo / d for hi < d. The compiler would call a library function that divides twice.
@@ -107,128 +87,69 @@ inline uint64_t Divide(uint64_t hi, uint64_t lo, uint64_t d, uint64_t* rem) {
 #endif
 }
 
-// Sums of at most 53-bit operands fit 64 bits: bits that the shift loses are jammed into the
-// lowest one, far enough below the 53rd that rounding still sees less than, exactly or more than
-// one half. False when the sum is an exact zero.
-inline bool Sum53(V a, V b, uint32_t sign_b, Unrounded* out) {
-  const uint32_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
-  const bool swap = eb > ea || (eb == ea && b.sig > a.sig);
-  const uint64_t x = (swap ? b.sig : a.sig) >> 1;
-  const uint64_t y = (swap ? a.sig : b.sig) >> 1;
-  const uint32_t sign_a = a.se & kSignBit;
-  const int32_t exp = swap ? eb : ea;
-  const uint32_t d = swap ? eb - ea : ea - eb;
-  const uint32_t shift = d < 63 ? d : 63;  // y has 63 bits
-  const uint64_t ys = y >> shift | ((y >> shift << shift) != y);
-  const uint64_t sum = sign_a == sign_b ? x + ys : x - ys;
-  if (sum == 0) return false;
-  const int lz = __builtin_clzll(sum);
-  *out = {sum << lz, 0, exp + 1 - lz, swap ? sign_b : sign_a};
-  return true;
-}
-
-}  // namespace internal
+// An exact result before rounding: the significand with its top bit set and, as its lowest bit,
+// whether anything lies below. Up to 53 bits of precision rounding needs no more.
+struct Unrounded {
+  uint64_t sig;
+  uint32_t exp;
+  uint32_t sign;  // 0 or 0x8000
+};
 
 inline Unrounded Product(V a, V b) {
-  using namespace internal;
   const unsigned __int128 p = static_cast<unsigned __int128>(a.sig) * b.sig;
   const uint64_t hi = static_cast<uint64_t>(p >> 64), lo = static_cast<uint64_t>(p);
-  const int32_t exp = static_cast<int32_t>((a.se & kMaxExp) + (b.se & kMaxExp)) - 0x3FFE;
-  const uint32_t sign = (a.se ^ b.se) & kSignBit;
-  if (hi & kJ) return {hi, lo, exp, sign};
-  return {hi << 1 | lo >> 63, lo << 1, exp - 1, sign};
+  const uint32_t shift = hi >> 63 ^ 1;
+  const uint32_t exp = (a.se & kMaxExp) + (b.se & kMaxExp) - 0x3FFE - shift;
+  return {hi << shift | (lo != 0), exp, static_cast<uint32_t>(a.se ^ b.se) & kSignBit};
 }
 
 inline Unrounded Quotient(V a, V b) {
-  using namespace internal;
-  const bool less = a.sig < b.sig;
+  const uint32_t less = a.sig < b.sig;
   uint64_t rem;
-  const uint64_t q = Divide(less ? a.sig : a.sig >> 1, less ? 0 : a.sig << 63, b.sig, &rem);
-  // A quotient of two 64-bit numbers never ends in exactly one half.
-  const uint64_t lo = rem == 0 ? 0 : rem > b.sig - rem ? ~uint64_t{0} : 1;
-  const int32_t exp = static_cast<int32_t>(a.se & kMaxExp) - static_cast<int32_t>(b.se & kMaxExp);
-  return {q, lo, exp + 0x3FFF - less, static_cast<uint32_t>((a.se ^ b.se) & kSignBit)};
+  const uint64_t q = Divide(a.sig >> (1 - less), less ? 0 : a.sig << 63, b.sig, &rem);
+  const uint32_t exp = (a.se & kMaxExp) - (b.se & kMaxExp) + 0x3FFF - less;
+  return {q | (rem != 0), exp, static_cast<uint32_t>(a.se ^ b.se) & kSignBit};
+}
+
+// a + b for exponents that differ by less than 62. A zero `sig` is an exact zero. Written without
+// branches where a program's data would decide them: signs and magnitudes come in any order.
+inline Unrounded Sum(V a, V b) {
+  const int32_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
+  const int32_t swap = (ea - eb) >> 31;
+  const uint64_t differ = (a.sig ^ b.sig) & static_cast<int64_t>(swap);
+  const uint32_t d = ((ea - eb) ^ swap) - swap;
+  const uint32_t sign = static_cast<uint32_t>(swap ? b.se : a.se);
+  // The upper two bits stay free for a carry and for the sign of a difference.
+  const uint64_t x = (a.sig ^ differ) >> 2;
+  const uint64_t y = (b.sig ^ differ) >> 2;
+  const uint64_t shifted = y >> d | (y >> d << d != y);
+  const uint64_t negate = -((a.se ^ b.se) >> 15 & 1);
+  const uint64_t sum = x + ((shifted ^ negate) - negate);
+  const uint64_t negative = static_cast<int64_t>(sum) >> 63;
+  const uint64_t magnitude = (sum ^ negative) - negative;
+  if (magnitude == 0) return {};
+  const int lz = __builtin_clzll(magnitude);
+  return {magnitude << lz, static_cast<uint32_t>((swap ? eb : ea) + 2 - lz),
+          static_cast<uint32_t>(sign ^ negative) & kSignBit};
 }
 
 template <int kPrec>
 inline bool RoundTo(const Unrounded& x, int rc, RV* out) {
-  using namespace internal;
-  constexpr int kDrop = 64 - kPrec;
-  uint64_t keep = x.hi, rest = x.lo;
-  if constexpr (kDrop != 0) {
-    keep = x.hi >> kDrop;
-    rest = x.hi << kPrec | (x.lo != 0);
-  }
-  const bool inc = rest > RoundingBound(rc, x.sign, keep);
-  uint64_t sig = (keep + inc) << kDrop;
-  int32_t exp = x.exp;
-  if (sig == 0) {  // carried out of the top
-    sig = kJ;
-    exp += 1;
-  }
-  // A tiny value that rounds up to the smallest normal is the general rounding's business.
-  if (x.exp <= 0 || exp >= static_cast<int32_t>(kMaxExp)) return false;
-  const uint64_t inexact = rest != 0;
-  *out = {sig, x.sign | static_cast<uint32_t>(exp) | inexact * kPE << 16 | uint64_t{inc} << 32};
+  constexpr uint64_t kBelow = ~uint64_t{0} >> kPrec;
+  const uint64_t odd = x.sig >> (64 - kPrec) & 1;
+  const uint64_t sig = (x.sig + RoundingIncrement(rc, x.sign != 0, kBelow, odd)) & ~kBelow;
+  const auto error = static_cast<int64_t>(sig - x.sig);  // also right when the sum has wrapped
+  const uint32_t exp = x.exp + (sig == 0);
+  if (exp - 1 >= kMaxExp - 1) return false;
+  const uint64_t inexact = error != 0, up = error > 0;
+  *out = {sig | kJ, x.sign | exp | inexact * kPE << 16 | up << 32};
   return true;
 }
 
-inline bool ZeroOp(FOp op, int rc, V a, V b, bool za, bool zb, RV* out) {
-  using namespace internal;
-  const uint64_t sa = a.se & kSignBit, sb = b.se & kSignBit;
-  if (op == FOp::Mul || op == FOp::Div) {
-    if (op == FOp::Div && zb) return false;
-    *out = {0, sa ^ sb};
-    return true;
-  }
-  const uint64_t flip = op == FOp::Sub ? kSignBit : 0;
-  if (za && zb) {
-    *out = sa == (sb ^ flip) ? RV{0, sa} : CancelledZero(rc);
-  } else {
-    *out = za ? RV{b.sig, (b.se ^ flip) & 0xFFFF} : RV{a.sig, a.se & 0xFFFF};
-  }
-  return true;
-}
-
-inline bool Fast24(FOp op, int rc, V a, V b, RV* out) {
-  using namespace internal;
-  if ((a.sig | b.sig) & kLow40) return false;
-  if (!IsNormal(a) || !IsNormal(b)) {
-    const bool za = IsZero(a), zb = IsZero(b);
-    if ((!za && !IsNormal(a)) || (!zb && !IsNormal(b))) return false;
-    return ZeroOp(op, rc, a, b, za, zb, out);
-  }
-  const int32_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
-  const uint64_t ma = a.sig >> 40, mb = b.sig >> 40;
-  uint32_t sign = (a.se ^ b.se) & kSignBit;
-  uint64_t v, sticky = 0;
-  int32_t exp;
-  if (op == FOp::Mul) {
-    v = ma * mb;
-    exp = ea + eb - 0x3FEE;
-  } else if (op == FOp::Div) {
-    v = (ma << 40) / mb;
-    sticky = (ma << 40) % mb != 0;
-    exp = ea - eb + 0x4016;
-  } else {
-    if ((ea > eb ? ea - eb : eb - ea) > 39) return false;
-    Unrounded sum;
-    const uint32_t sign_b = (b.se & kSignBit) ^ (op == FOp::Sub ? kSignBit : 0);
-    if (!Sum53(a, b, sign_b, &sum)) {
-      *out = CancelledZero(rc);
-      return true;
-    }
-    return RoundTo<24>(sum, rc, out);
-  }
-  const int lz = __builtin_clzll(v);
-  return RoundTo<24>({v << lz, sticky, exp - lz, sign}, rc, out);
-}
-
+// Two operands whose bits in `below` are clear, rounded to kPrec bits.
 template <int kPrec>
-inline bool FastWide(FOp op, int rc, V a, V b, RV* out) {
-  using namespace internal;
-  static_assert(kPrec == 24 || kPrec == 53);
-  if ((a.sig | b.sig) & kLow11) return false;
+inline bool Fast(FOp op, int rc, V a, V b, uint64_t below, RV* out) {
+  if (((a.sig | b.sig) & below) != 0) return false;
   if (!IsNormal(a) || !IsNormal(b)) {
     const bool za = IsZero(a), zb = IsZero(b);
     if ((!za && !IsNormal(a)) || (!zb && !IsNormal(b))) return false;
@@ -238,15 +159,43 @@ inline bool FastWide(FOp op, int rc, V a, V b, RV* out) {
   }
   if (op == FOp::Mul) return RoundTo<kPrec>(Product(a, b), rc, out);
   if (op == FOp::Div) return RoundTo<kPrec>(Quotient(a, b), rc, out);
-  const int32_t d = static_cast<int32_t>(a.se & kMaxExp) - static_cast<int32_t>(b.se & kMaxExp);
-  if (d > 64 || d < -64) return false;
-  Unrounded sum;
-  const uint32_t sign_b = (b.se & kSignBit) ^ (op == FOp::Sub ? kSignBit : 0);
-  if (!Sum53(a, b, sign_b, &sum)) {
+  const uint32_t distance = (a.se & kMaxExp) - (b.se & kMaxExp) + 61;
+  if (distance > 2 * 61) return false;
+  if (op == FOp::Sub) b.se ^= kSignBit;
+  const Unrounded sum = Sum(a, b);
+  if (sum.sig == 0) {
     *out = CancelledZero(rc);
     return true;
   }
   return RoundTo<kPrec>(sum, rc, out);
+}
+
+}  // namespace internal
+
+inline bool Fast24(FOp op, int rc, V a, V b, RV* out) {
+  return internal::Fast<24>(op, rc, a, b, ~uint64_t{0} >> 24, out);
+}
+
+template <int kPrec>
+inline bool FastWide(FOp op, int rc, V a, V b, RV* out) {
+  static_assert(kPrec == 24 || kPrec == 53);
+  return internal::Fast<kPrec>(op, rc, a, b, ~uint64_t{0} >> 53, out);
+}
+
+inline bool ZeroOp(FOp op, int rc, V a, V b, bool za, bool zb, RV* out) {
+  const uint64_t sa = a.se & kSignBit, sb = b.se & kSignBit;
+  if (op == FOp::Mul || op == FOp::Div) {
+    if (op == FOp::Div && zb) return false;
+    *out = {0, sa ^ sb};
+    return true;
+  }
+  const uint64_t flip = op == FOp::Sub ? kSignBit : 0;
+  if (za && zb) {
+    *out = sa == (sb ^ flip) ? RV{0, sa} : internal::CancelledZero(rc);
+  } else {
+    *out = za ? RV{b.sig, (b.se ^ flip) & 0xFFFF} : RV{a.sig, a.se & 0xFFFF};
+  }
+  return true;
 }
 
 }  // namespace recomp::x87::run

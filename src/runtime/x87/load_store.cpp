@@ -1,117 +1,101 @@
 // Loads, stores and constants on the register stack.
 
-#include "runtime/x87/convert.h"
+#include "runtime/x87/run.h"
 #include "runtime/x87/stack.h"
 #include "runtime/x87/state.h"
 
 namespace recomp::x87 {
 namespace {
 
-// A load pushes whatever it has; only floats widened from memory are looked at.
-void LoadExact(State& s, F80 v) {
-  Wait(s);
-  SetC1(s, false);
-  if (CheckPush(s)) PushRaw(s, v);
-}
+using run::V;
 
-void LoadConverted(State& s, F80 v, bool denormal) {
-  Wait(s);
-  SetC1(s, false);
+void Push(State& s, run::RV r) {
   if (!CheckPush(s)) return;
-  uint16_t flags;
-  const F80 loaded = Converted(v, denormal, flags);
-  Raise(s, flags);
-  PushRaw(s, loaded);
+  Report(s, Flags(r), false);
+  PushRaw(s, ToF80(Val(r)));
 }
 
-// The first steps of a store. False when ST(0) is empty, with the flags for it raised.
-bool BeginStore(State& s) {
-  Wait(s);
-  SetC1(s, false);
-  if (!Empty(s, 0)) return true;
-  Raise(s, kIE | kSF);
-  return false;
+// Integers, constants and 80-bit values are pushed as they are, without a flag.
+void Push(State& s, V v) {
+  Push(s, run::RV{v.sig, v.se & 0xFFFF});
 }
 
-uint64_t Finish(State& s, const Stored& st) {
-  SetC1(s, st.up);
-  Raise(s, st.flags);
-  return st.bits;
+// A store of ST(0) by one of the functions of a run. An empty register gives the indefinite value
+// of the destination's format.
+template <class T>
+T Store(State& s, run::SV (*convert)(uint32_t, V), T indefinite) {
+  if (Empty(s, 0)) {
+    Underflow(s);
+    return indefinite;
+  }
+  const run::SV r = convert(s.cw, run::ToV(Get(s, 0)));
+  Report(s, Flags(r), Up(r));
+  return static_cast<T>(r.bits);
 }
 
-int64_t StoreInt(State& s, int64_t lo, int64_t hi) {
-  if (!BeginStore(s)) return lo;
-  return static_cast<int64_t>(Finish(s, StoreIntValue(s.cw, Get(s, 0), lo, hi)));
+// The first steps of a store that converts nothing.
+F80 Top(State& s) {
+  const bool empty = Empty(s, 0);
+  Report(s, empty ? kIE | kSF : 0, false);
+  return empty ? kIndefinite : Get(s, 0);
 }
 
 }  // namespace
 
 void LoadF32(State& s, uint32_t bits) {
-  bool denormal;
-  const F80 v = FromF32(bits, denormal);
-  LoadConverted(s, v, denormal);
+  Push(s, run::LoadF32(bits));
 }
-
 void LoadF64(State& s, uint64_t bits) {
-  bool denormal;
-  const F80 v = FromF64(bits, denormal);
-  LoadConverted(s, v, denormal);
+  Push(s, run::LoadF64(bits));
 }
-
 void LoadF80(State& s, F80 v) {
-  LoadExact(s, v);
+  Push(s, run::ToV(v));
 }
 void LoadI16(State& s, int16_t n) {
-  LoadExact(s, FromInt(n));
+  Push(s, run::FromInt(n));
 }
 void LoadI32(State& s, int32_t n) {
-  LoadExact(s, FromInt(n));
+  Push(s, run::FromInt(n));
 }
 void LoadI64(State& s, int64_t n) {
-  LoadExact(s, FromInt(n));
+  Push(s, run::FromInt(n));
 }
 void LoadConst(State& s, Const k) {
-  LoadExact(s, ConstOf(s.cw, k));
+  Push(s, run::ConstValue(s.cw, k));
 }
 
 void LoadSt(State& s, int i) {
-  Wait(s);
-  SetC1(s, false);
   const bool empty = Empty(s, i);
   const F80 v = Get(s, i);
   if (!CheckPush(s)) {
     if (empty) SetC1(s, false);  // Of two stack faults the underflow is reported.
     return;
   }
-  if (empty) Underflow(s);
+  Report(s, empty ? kIE | kSF : 0, false);
   PushRaw(s, empty ? kIndefinite : v);
 }
 
 uint32_t StoreF32(State& s) {
-  if (!BeginStore(s)) return 0xFFC00000;
-  return static_cast<uint32_t>(Finish(s, StoreFloat(s.cw, Get(s, 0), true)));
+  return Store(s, run::StoreF32, uint32_t{0xFFC00000});
 }
-
 uint64_t StoreF64(State& s) {
-  if (!BeginStore(s)) return 0xFFF8000000000000;
-  return Finish(s, StoreFloat(s.cw, Get(s, 0), false));
+  return Store(s, run::StoreF64, uint64_t{0xFFF8000000000000});
 }
-
 F80 StoreF80(State& s) {
-  return BeginStore(s) ? Get(s, 0) : kIndefinite;
+  return Top(s);
 }
 void StoreSt(State& s, int i) {
-  Put(s, i, BeginStore(s) ? Get(s, 0) : kIndefinite);
+  Put(s, i, Top(s));
 }
 
 int16_t StoreI16(State& s) {
-  return static_cast<int16_t>(StoreInt(s, INT16_MIN, INT16_MAX));
+  return Store(s, run::StoreI16, int16_t{INT16_MIN});
 }
 int32_t StoreI32(State& s) {
-  return static_cast<int32_t>(StoreInt(s, INT32_MIN, INT32_MAX));
+  return Store(s, run::StoreI32, int32_t{INT32_MIN});
 }
 int64_t StoreI64(State& s) {
-  return StoreInt(s, INT64_MIN, INT64_MAX);
+  return Store(s, run::StoreI64, int64_t{INT64_MIN});
 }
 
 }  // namespace recomp::x87

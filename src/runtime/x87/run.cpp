@@ -11,14 +11,10 @@ bool g_doubles = true;
 
 namespace {
 
-SV Pack(const Stored& s) {
-  return {s.bits, s.flags | uint64_t{s.up} << 16};
-}
-
+// What a load makes of the floats that WidenF32 and WidenF64 decline.
 RV Loaded(F80 v, bool denormal) {
-  uint16_t flags;
-  const F80 loaded = Converted(v, denormal, flags);
-  return {loaded.sig, loaded.se | uint64_t{flags} << 16};
+  if (IsSNaN(v)) return {v.sig | kQuiet, v.se | uint64_t{kIE} << 16};
+  return {v.sig, v.se | uint64_t{denormal} * kDE << 16};
 }
 
 uint32_t Compared(V a, F80 b, bool quiet, bool b_denormal) {
@@ -30,15 +26,19 @@ uint32_t Compared(V a, F80 b, bool quiet, bool b_denormal) {
 }  // namespace
 
 RV LoadF32(uint32_t bits) {
+  V v;
+  if (WidenF32(bits, &v)) return {v.sig, v.se};
   bool denormal;
-  const F80 v = FromF32(bits, denormal);
-  return Loaded(v, denormal);
+  const F80 widened = FromF32(bits, denormal);
+  return Loaded(widened, denormal);
 }
 
 RV LoadF64(uint64_t bits) {
+  V v;
+  if (WidenF64(bits, &v)) return {v.sig, v.se};
   bool denormal;
-  const F80 v = FromF64(bits, denormal);
-  return Loaded(v, denormal);
+  const F80 widened = FromF64(bits, denormal);
+  return Loaded(widened, denormal);
 }
 
 V FromInt(int64_t n) {
@@ -49,19 +49,25 @@ V ConstValue(uint32_t cw, Const k) {
 }
 
 SV StoreF32(uint32_t cw, V v) {
-  return Pack(StoreFloat(cw, ToF80(v), true));
+  SV out;
+  if (!g_softfloat_only && StoreCore(cw, v, 23, 127, 254, &out)) return out;
+  return StoreFloat(cw, ToF80(v), true);
 }
+
 SV StoreF64(uint32_t cw, V v) {
-  return Pack(StoreFloat(cw, ToF80(v), false));
+  SV out;
+  if (!g_softfloat_only && StoreCore(cw, v, 52, 1023, 2046, &out)) return out;
+  return StoreFloat(cw, ToF80(v), false);
 }
+
 SV StoreI16(uint32_t cw, V v) {
-  return Pack(StoreIntValue(cw, ToF80(v), INT16_MIN, INT16_MAX));
+  return StoreIntValue(cw, ToF80(v), INT16_MIN, INT16_MAX);
 }
 SV StoreI32(uint32_t cw, V v) {
-  return Pack(StoreIntValue(cw, ToF80(v), INT32_MIN, INT32_MAX));
+  return StoreIntValue(cw, ToF80(v), INT32_MIN, INT32_MAX);
 }
 SV StoreI64(uint32_t cw, V v) {
-  return Pack(StoreIntValue(cw, ToF80(v), INT64_MIN, INT64_MAX));
+  return StoreIntValue(cw, ToF80(v), INT64_MIN, INT64_MAX);
 }
 
 uint32_t Compare(V a, V b, bool quiet) {

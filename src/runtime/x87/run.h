@@ -55,6 +55,10 @@ constexpr uint32_t Tag(V v) {
   return exp == kMaxExp || (v.sig & kJ) == 0 ? 2 : 0;
 }
 
+// The exact widening of a float that is normal or a zero. Declines all else.
+bool WidenF32(uint32_t bits, V* out);
+bool WidenF64(uint64_t bits, V* out);
+
 // Loads and stores.
 RV LoadF32(uint32_t bits);
 RV LoadF64(uint64_t bits);
@@ -79,6 +83,32 @@ uint32_t Compare(V a, V b, bool quiet);
 uint32_t CompareF32(V a, uint32_t bits);
 uint32_t CompareF64(V a, uint64_t bits);
 
+namespace internal {
+
+// A float with kMant fraction bits below an exponent of kExpBits bits.
+template <int kMant, int kExpBits>
+inline bool Widen(uint64_t bits, V* out) {
+  constexpr uint32_t kMax = (1 << kExpBits) - 1;
+  const uint64_t sign = bits >> (kMant + kExpBits) << 15;
+  const uint32_t exp = static_cast<uint32_t>(bits >> kMant) & kMax;
+  if (exp - 1 < kMax - 1) {
+    *out = {bits << (63 - kMant) | kJ, sign | (exp + kBias - kMax / 2)};
+    return true;
+  }
+  if (bits << (63 - kMant - kExpBits + 1) != 0) return false;
+  *out = {0, sign};
+  return true;
+}
+
+}  // namespace internal
+
+inline bool WidenF32(uint32_t bits, V* out) {
+  return internal::Widen<23, 8>(bits, out);
+}
+inline bool WidenF64(uint64_t bits, V* out) {
+  return internal::Widen<52, 11>(bits, out);
+}
+
 // Stores a normal value or a zero as a float with `mant` fraction bits and exponents 1 to emax:
 // 23, 127, 254 for 32 bits and 52, 1023, 2046 for 64. Declines all else, overflow included.
 inline bool StoreCore(uint32_t cw, V v, int mant, int bias, int emax, SV* out) {
@@ -90,14 +120,16 @@ inline bool StoreCore(uint32_t cw, V v, int mant, int bias, int emax, SV* out) {
   }
   int32_t e = static_cast<int32_t>(exp) - kBias + bias;
   if ((v.sig & kJ) == 0 || e < 1 || e > emax) return false;
-  const uint64_t keep = v.sig >> (63 - mant), rest = v.sig << (mant + 1);
-  const bool up = rest > internal::RoundingBound(RcOf(cw), sign != 0, keep);
-  const uint64_t rounded = keep + up;
-  e += static_cast<int32_t>(rounded >> (mant + 1));
+  const uint64_t below = ~uint64_t{0} >> (mant + 1);
+  const uint64_t odd = v.sig >> (63 - mant) & 1;
+  const uint64_t sig =
+      (v.sig + internal::RoundingIncrement(RcOf(cw), sign != 0, below, odd)) & ~below;
+  const auto error = static_cast<int64_t>(sig - v.sig);
+  e += sig == 0;  // carried out of the top; the fraction is 0 then
   if (e > emax) return false;
-  const uint64_t fraction = rounded & ((uint64_t{1} << mant) - 1);
-  const uint64_t inexact = rest != 0;
-  *out = {sign | static_cast<uint64_t>(e) << mant | fraction, inexact * kPE | uint64_t{up} << 16};
+  const uint64_t fraction = (sig & ~kJ) >> (63 - mant);
+  *out = {sign | static_cast<uint64_t>(e) << mant | fraction,
+          uint64_t{error != 0} * kPE | uint64_t{error > 0} << 16};
   return true;
 }
 

@@ -13,25 +13,27 @@ namespace recomp::x87 {
 inline void Wait(State& s) {
   if (s.sw & ~s.cw & kExceptionMask) s.unmasked_fault = true;
 }
-inline void Raise(State& s, uint16_t flags) {
-  s.sw |= flags;
-  if (flags & ~s.cw & kExceptionMask) s.unmasked_fault = true;
+inline void Raise(State& s, uint32_t flags) {
+  s.sw |= static_cast<uint16_t>(flags);
+  Wait(s);
 }
 inline void SetC1(State& s, bool on) {
-  s.sw = (s.sw & ~kC1) | (on ? kC1 : 0);
+  s.sw = static_cast<uint16_t>((s.sw & ~kC1) | on * kC1);
 }
-inline void SetC320(State& s, uint16_t cc) {
-  s.sw = (s.sw & ~kUnordered) | (cc & kUnordered);
+inline void SetCC(State& s, uint32_t cc) {
+  s.sw = static_cast<uint16_t>((s.sw & ~(kUnordered | kC1)) | (cc & (kUnordered | kC1)));
 }
-inline void SetCC(State& s, uint16_t cc) {
-  s.sw = (s.sw & ~(kUnordered | kC1)) | (cc & (kUnordered | kC1));
+// Both at once, and Wait() with them: what was pending before still is.
+inline void Report(State& s, uint32_t flags, bool c1) {
+  s.sw = static_cast<uint16_t>((s.sw & ~kC1) | flags | c1 * kC1);
+  Wait(s);
 }
 
 inline int Phys(const State& s, int i) {
   return (s.top + i) & 7;
 }
 inline bool EmptyPhys(const State& s, int p) {
-  return s.empty >> p & 1;
+  return (s.empty & 1 << p) != 0;
 }
 inline bool Empty(const State& s, int i) {
   return EmptyPhys(s, Phys(s, i));
@@ -58,16 +60,14 @@ inline bool PushSlotFull(const State& s) {
 
 // Raises the result's flags, sets C1 and writes the value into ST(i).
 inline void Commit(State& s, int i, const Result& r) {
-  Raise(s, r.flags);
-  SetC1(s, r.up);
+  Report(s, r.flags, r.up);
   Put(s, i, r.v);
 }
 
 // The answer to reading an empty register. What the destination receives is the instruction's
 // own business.
 inline void Underflow(State& s) {
-  Raise(s, kIE | kSF);
-  SetC1(s, false);
+  Report(s, kIE | kSF, false);
 }
 
 // Whether there is room to push. Otherwise the indefinite value has been pushed, with the flags

@@ -59,10 +59,8 @@ void Pop(State& s) {
 }
 
 void Xch(State& s, int i) {
-  Wait(s);
-  SetC1(s, false);
   const bool empty0 = Empty(s, 0), empty_i = Empty(s, i);
-  if (empty0 || empty_i) Raise(s, kIE | kSF);
+  Report(s, empty0 || empty_i ? kIE | kSF : 0, false);
   const F80 a = empty0 ? kIndefinite : Get(s, 0);
   const F80 b = empty_i ? kIndefinite : Get(s, i);
   Put(s, 0, b);
@@ -80,27 +78,23 @@ void CopySt(State& s, int i) {
 }
 
 void Free(State& s, int i) {
-  Wait(s);
-  SetC1(s, false);
+  Report(s, 0, false);
   SetEmpty(s, Phys(s, i), true);
 }
 
 void IncStp(State& s) {
-  Wait(s);
-  SetC1(s, false);
+  Report(s, 0, false);
   s.top = (s.top + 1) & 7;
 }
 
 void DecStp(State& s) {
-  Wait(s);
-  SetC1(s, false);
+  Report(s, 0, false);
   s.top = (s.top + 7) & 7;
 }
 
 bool CheckPush(State& s) {
   if (!PushSlotFull(s)) return true;
-  Raise(s, kIE | kSF);
-  SetC1(s, true);  // tells an overflow of the stack from an underflow
+  Report(s, kIE | kSF, true);  // C1 tells an overflow of the stack from an underflow.
   PushRaw(s, kIndefinite);
   return false;
 }
