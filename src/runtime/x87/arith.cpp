@@ -324,6 +324,9 @@ RV ArithF64(uint32_t cw, Op op, V st0, uint64_t bits) {
   return ArithMemory(cw, op, st0, widened, denormal);
 }
 
+RV Sqrt(uint32_t cw, V v) {
+  return Pack(SqrtOf(cw, ToF80(v)));
+}
 RV ArithI16(uint32_t cw, Op op, V st0, int16_t n) {
   return Arith(cw, op, st0, FromInt(n));
 }

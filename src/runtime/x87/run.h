@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cstdint>
 
 #include "runtime/x87/fast.h"
@@ -30,16 +31,16 @@ constexpr bool Up(SV r) {
 
 // The low eight bits of v, rotated left: turns bits for ST(i) into bits for physical registers.
 constexpr uint32_t Rotl8(uint32_t v, uint32_t count) {
-  return (v << count | v >> (8 - count)) & 0xFF;
+  return std::rotl(static_cast<uint8_t>(v), static_cast<int>(count));
 }
 
 // Whether a run may start. Bit i of must_be_full stands for ST(i), which the run reads; bit 8 - k
 // of must_be_empty for the k-th register below the top, into which it pushes. No stack fault and
 // no unmasked exception can occur in a run that this admits.
 inline bool Guard(const State& s, uint32_t must_be_full, uint32_t must_be_empty) {
-  return g_enabled && (~s.cw & kExceptionMask) == 0 &&
-         (Rotl8(must_be_full, s.top) & s.empty) == 0 &&
-         (Rotl8(must_be_empty, s.top) & ~s.empty) == 0;
+  const uint32_t empty = Rotl8(s.empty, 8 - s.top);  // bit i for ST(i)
+  return g_enabled && (~s.cw & kExceptionMask) == 0 && (must_be_full & empty) == 0 &&
+         (must_be_empty & ~empty) == 0;
 }
 
 // What FNSTSW stores.
