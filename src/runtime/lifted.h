@@ -436,10 +436,14 @@ KESTRUNE_OP void Stos(u8* b, const Fl& f, u32 eax, u32& edi) {
 }
 
 template <class T>
-KESTRUNE_OP T Lods(const u8* b, const Fl& f, u32& esi) {
+KESTRUNE_OP void Lods(const u8* b, const Fl& f, u32& eax, u32& esi) {
   const T value = Ld<T>(b, esi);
+  if constexpr (sizeof(T) == 4) {
+    eax = value;
+  } else {
+    SetLow(eax, value);
+  }
   esi += Step<T>(f);
-  return value;
 }
 
 template <class T>

@@ -2,9 +2,17 @@
 
 #include <algorithm>
 #include <stdexcept>
+#include <string_view>
 
 namespace translate {
 namespace {
+
+// Instructions that no game's code holds; they turn up where data is taken for code. Running into
+// one ends the program.
+constexpr std::string_view kNeverRun[] = {"undecodable", "aaa",   "aad", "aam",   "aas", "bound",
+                                          "cli",         "daa",   "das", "enter", "in",  "insb",
+                                          "insd",        "iretd", "lds", "les",   "out", "outsd",
+                                          "fisttp",      "salc",  "sti", "str"};
 
 bool IsConditionalJump(unsigned id) {
   switch (id) {
@@ -63,6 +71,7 @@ Insn Code::Decode(uint32_t va) const {
   Insn insn;
   insn.va = va;
   insn.next = va + 1;
+  insn.text = "undecodable";
   if (count == 0) return insn;
   insn.next = va + found->size;
   insn.id = found->id;
@@ -107,6 +116,7 @@ bool Code::LeavesFrame(const Function& function, const Insn& jump) const {
 
 Flow Code::FlowOf(const Insn& insn) const {
   if (IsConditionalJump(insn.id)) return Flow::Branch;
+  if (std::ranges::find(kNeverRun, insn.mnemonic()) != std::end(kNeverRun)) return Flow::Never;
   switch (insn.id) {
     case X86_INS_JMP: {
       const cs_x86_op& to = insn.op(0);
@@ -120,7 +130,6 @@ Flow Code::FlowOf(const Insn& insn) const {
       return Flow::Call;
     case X86_INS_RET:
       return Flow::Return;
-    case X86_INS_INVALID:
     case X86_INS_UD2:
       return Flow::Stop;
     default:

@@ -15,15 +15,16 @@ namespace translate {
 struct Insn {
   uint32_t va = 0;
   uint32_t next = 0;  // the address behind it
-  unsigned id = 0;    // X86_INS_INVALID for bytes that are no instruction
-  std::string text;
+  unsigned id = 0;
+  std::string text;  // "undecodable" for bytes that are no instruction
   cs_x86 x86{};
 
+  std::string mnemonic() const { return text.substr(0, text.find(' ')); }
   const cs_x86_op& op(int i) const { return x86.operands[i]; }
 };
 
 // How control leaves an instruction, apart from going on to the next one.
-enum class Flow { Next, Branch, Jump, Table, Dispatch, Call, Return, Stop };
+enum class Flow { Next, Branch, Jump, Table, Dispatch, Call, Return, Stop, Never };
 
 // The code that can be reached from one address without leaving the guest's function.
 struct Function {

@@ -1,8 +1,5 @@
 #include "translate/writer.h"
 
-#include <algorithm>
-#include <string_view>
-
 #include "translate/compute.h"
 #include "translate/operands.h"
 
@@ -13,12 +10,6 @@ namespace {
 // when the whole function has been read.
 constexpr char kComplete = '\1';
 constexpr uint8_t kEsp = 1 << 4;
-
-// Instructions that no game's code holds; they turn up where data is taken for code. Running into
-// one ends the program.
-constexpr std::string_view kNeverRun[] = {
-    "aaa",  "aad",   "aam", "aas", "bound", "cli",   "daa",    "das",  "enter", "in", "insb",
-    "insd", "iretd", "lds", "les", "out",   "outsd", "fisttp", "salc", "sti",   "str"};
 
 std::string Label(uint32_t va) {
   return "L_" + Hex(va).substr(2);
@@ -200,12 +191,10 @@ void FunctionWriter::Transfer(const Insn& insn, Step& step) {
 
 Step FunctionWriter::Translate(const Insn& insn) {
   Step step;
-  const std::string mnemonic = insn.text.substr(0, insn.text.find(' '));
   const Flow flow = code_.FlowOf(insn);
-  if (insn.id == X86_INS_INVALID ||
-      std::find(std::begin(kNeverRun), std::end(kNeverRun), mnemonic) != std::end(kNeverRun)) {
+  if (flow == Flow::Never) {
     step.text = kComplete + std::string("Unimplemented(c, ") + Hex(insn.va) + ", \"" +
-                (insn.id == X86_INS_INVALID ? "undecodable" : mnemonic) + "\");";
+                insn.mnemonic() + "\");";
     return step;
   }
   if (insn.id == X86_INS_INT3 || insn.id == X86_INS_INT || insn.id == X86_INS_UD2) {

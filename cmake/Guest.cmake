@@ -1,0 +1,73 @@
+# Programs for the guest, made from our own C sources, and their translation.
+
+set(guest_crt ${CMAKE_SOURCE_DIR}/sample/crt)
+set(guest_compiler clang --target=i686-pc-windows-msvc -march=i486 -mno-sse)
+set(guest_c -std=c11 -ffreestanding -O2 -Wall -Wextra -Werror)
+
+# kestrune_guest_program(NAME SOURCES...): builds NAME.exe, whose entry point is the function `start`,
+# in the current binary folder. The file NAME.def lists what a library NAME.dll has; all those under
+# sample/ and in the current folder are there to be imported from.
+function(kestrune_guest_program name)
+  set(folder ${CMAKE_CURRENT_BINARY_DIR}/${name}.dir)
+  file(GLOB crt CONFIGURE_DEPENDS ${guest_crt}/*.c ${guest_crt}/*.s)
+  file(GLOB libraries CONFIGURE_DEPENDS ${guest_crt}/*.def ${CMAKE_CURRENT_SOURCE_DIR}/*.def)
+  file(MAKE_DIRECTORY ${folder})
+
+  set(linked)
+  foreach(source ${ARGN} ${crt})
+    cmake_path(ABSOLUTE_PATH source)
+    cmake_path(GET source FILENAME file)
+    set(object ${folder}/${file}.obj)
+    set(options -I${CMAKE_SOURCE_DIR}/sample -I${CMAKE_CURRENT_SOURCE_DIR} -MD -MF ${object}.d
+                ${guest_c})
+    if(source MATCHES "\\.s$")
+      set(options)
+    endif()
+    add_custom_command(
+      OUTPUT ${object}
+      COMMAND ${guest_compiler} ${options} -c ${source} -o ${object}
+      DEPENDS ${source}
+      DEPFILE ${object}.d
+      COMMENT "Compiling ${file} for the guest"
+      VERBATIM)
+    list(APPEND linked ${object})
+  endforeach()
+
+  foreach(library ${libraries})
+    cmake_path(GET library STEM stem)
+    set(import ${folder}/${stem}.lib)
+    add_custom_command(
+      OUTPUT ${import}
+      COMMAND llvm-dlltool -m i386 -k -d ${library} -l ${import}
+      DEPENDS ${library}
+      COMMENT "Listing the imports of ${stem}.dll"
+      VERBATIM)
+    list(APPEND linked ${import})
+  endforeach()
+
+  # The translator wants relocations and symbols. /Brepro leaves the time of the build out.
+  add_custom_command(
+    OUTPUT ${name}.exe
+    COMMAND lld-link /nologo /out:${name}.exe /entry:start /subsystem:windows /base:0x400000
+            /fixed:no /dynamicbase:no /safeseh:no /debug:symtab /Brepro ${linked}
+    DEPENDS ${linked}
+    COMMENT "Linking ${name}.exe"
+    VERBATIM)
+endfunction()
+
+# kestrune_translate(LIBRARY NAME): the object library of NAME.exe's translated functions.
+function(kestrune_translate library name)
+  set(folder ${CMAKE_CURRENT_BINARY_DIR}/${name}.gen)
+  set(units ${folder}/lifted_table.cpp)
+  foreach(unit RANGE 7)
+    list(APPEND units ${folder}/gen_00${unit}.cpp)
+  endforeach()
+  add_custom_command(
+    OUTPUT ${units}
+    COMMAND translate ${name}.exe ${folder}
+    DEPENDS translate ${CMAKE_CURRENT_BINARY_DIR}/${name}.exe
+    COMMENT "Translating ${name}.exe"
+    VERBATIM)
+  add_library(${library} OBJECT ${units})
+  target_link_libraries(${library} PRIVATE kestrune_translated_form)
+endfunction()

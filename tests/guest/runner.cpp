@@ -1,0 +1,131 @@
+// Runs the guest's tests, each in two processes of its own: translated in the runtime, and on the
+// processor that qemu-i386 plays. `guest_test --run NAME` is the first of them.
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <vector>
+
+#include "runtime/hle/hle.h"
+#include "runtime/process.h"
+
+namespace recomp {
+namespace {
+
+std::string g_test_name;
+
+uint64_t hle_Say(Ctx& c) {
+  std::puts(GStr(hle::Arg(c, 0)).c_str());
+  return 0;
+}
+const hle::Registrar r_Say("harness.dll", "Say", 1, hle_Say);
+
+uint64_t hle_TestName(Ctx&) {
+  static const gaddr name = [] {
+    const gaddr text = g_proc->vm.Reserve(0, kGuestPage, false);
+    g_proc->vm.Commit(text, kGuestPage, Prot::RW);
+    PutStr(text, g_test_name);
+    return text;
+  }();
+  return name;
+}
+const hle::Registrar r_TestName("harness.dll", "TestName", 0, hle_TestName);
+
+int RunGuest(const std::string& test) {
+  g_test_name = test;
+  GameConfig config;
+  config.id = "qv";
+  config.guest_dir = "C:\\Tests";
+  config.exe_name = "guest_tests.exe";
+  const std::filesystem::path exe = GUEST_TESTS;
+  const uint32_t code = RunProcess(config, exe, exe.parent_path(), "");
+  std::fflush(stdout);
+  return static_cast<int>(code);
+}
+
+// As guest_test.h has it.
+struct Record {
+  char name[64];
+  char ends_with[180];
+  uint32_t where;
+  uint32_t run;
+};
+
+std::vector<Record> ReadRecords() {
+  std::ifstream in(GUEST_TESTS, std::ios::binary);
+  const std::string file{std::istreambuf_iterator<char>(in), {}};
+  const auto word = [&](size_t at) {
+    uint32_t value;
+    std::memcpy(&value, &file.at(at), sizeof value);
+    return value;
+  };
+  const size_t pe = word(0x3C);
+  size_t section = pe + 24 + (word(pe + 20) & 0xFFFF);
+  while (file.compare(section, 8, std::string(".tests\0\0", 8)) != 0) section += 40;
+  std::vector<Record> records(word(section + 8) / sizeof(Record));
+  std::memcpy(records.data(), &file.at(word(section + 20)), records.size() * sizeof(Record));
+  std::erase_if(records, [](const Record& record) { return record.run == 0; });
+  return records;
+}
+
+struct Outcome {
+  std::string output;
+  int exit_code;
+};
+
+Outcome OutcomeOf(const std::string& command) {
+  FILE* const pipe = popen(command.c_str(), "r");
+  Outcome outcome;
+  char part[4096];
+  while (const size_t got = std::fread(part, 1, sizeof part, pipe))
+    outcome.output.append(part, got);
+  outcome.exit_code = pclose(pipe) >> 8;
+  return outcome;
+}
+
+class GuestTest : public testing::Test {
+ public:
+  GuestTest(std::string self, const Record& record) : self_(std::move(self)), record_(record) {}
+
+  void TestBody() override {
+    // Crash reports go to the runtime's data folder.
+    const std::string run = "XDG_DATA_HOME='" + testing::TempDir() + "kestrune-guest-tests' '" +
+                            self_ + "' --run " + record_.name;
+    if (*record_.ends_with) {
+      const Outcome ours = OutcomeOf(run + " 2>&1");
+      EXPECT_EQ(ours.exit_code, 3) << ours.output;
+      EXPECT_NE(ours.output.find(record_.ends_with), std::string::npos) << ours.output;
+      return;
+    }
+    // The log is not the guest's.
+    const Outcome ours = OutcomeOf(run + " 2>/dev/null");
+    EXPECT_EQ(ours.exit_code, 0) << ours.output << "see " << run;
+    if (record_.where != 0) return;
+    const Outcome theirs =
+        OutcomeOf(std::string("qemu-i386 " PROCESSOR " " GUEST_TESTS " ") + record_.name);
+    EXPECT_EQ(theirs.exit_code, 0) << theirs.output;
+    EXPECT_EQ(ours.output, theirs.output) << "the processor says something else";
+  }
+
+ private:
+  std::string self_;
+  Record record_;
+};
+
+}  // namespace
+}  // namespace recomp
+
+int main(int argc, char** argv) {
+  if (argc == 3 && std::string(argv[1]) == "--run") return recomp::RunGuest(argv[2]);
+  testing::InitGoogleTest(&argc, argv);
+  const std::string self = std::filesystem::absolute(argv[0]);
+  for (const recomp::Record& record : recomp::ReadRecords()) {
+    testing::RegisterTest("Guest", record.name, nullptr, nullptr, __FILE__, __LINE__,
+                          [self, record] { return new recomp::GuestTest(self, record); });
+  }
+  return RUN_ALL_TESTS();
+}
