@@ -1,5 +1,5 @@
-// What our guest programs call of Windows: declare here, and list in the library's .def file, what a
-// program starts to use.
+// What our guest programs call of Windows: declare here, and list in the library's .def file, what
+// a program starts to use.
 #pragma once
 
 typedef unsigned char BYTE;
