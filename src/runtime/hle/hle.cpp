@@ -116,6 +116,10 @@ const Def* FindHandler(const std::string& dll, const std::string& name) {
   return entry == Registry().end() ? nullptr : &entry->second;
 }
 
+const std::map<Key, Def>& Handlers() {
+  return Registry();
+}
+
 gaddr ImportThunk(const std::string& dll, const std::string& name) {
   const std::string library = NormaliseDll(dll);
   if (const gaddr variable = DataAddress(library, name)) return variable;

@@ -9,8 +9,10 @@
 
 #include <cstdint>
 #include <initializer_list>
+#include <map>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "runtime/ctx.h"
 #include "runtime/guest.h"
@@ -42,6 +44,9 @@ struct Registrar {
 
 // The registered handler, or null.
 const Def* FindHandler(const std::string& dll, const std::string& name);
+
+// All of them, by library and name.
+const std::map<std::pair<std::string, std::string>, Def>& Handlers();
 
 // The address that the loader writes into an import table entry. An import without a handler is an
 // error only when it is called.
