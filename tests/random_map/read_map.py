@@ -336,7 +336,7 @@ class Map:
                 self.faults.append(f"{name} at {at} is off the map")
                 continue
             if o["army"]:
-                self.cover(covered, {at}, name, o)
+                self.cover(covered, {at}, name)
                 continue
             footprint = game.footprint(o["model"])
             if footprint is None:
@@ -355,7 +355,7 @@ class Map:
             # A ruin is a row of pieces, each on a cell of its own whatever its footprint says.
             ruin = o["model"].lower().startswith("walls.")
             cells = {at} if ruin else place(footprint.cells)
-            self.cover(covered, cells, name, o)
+            self.cover(covered, cells, name)
             if kind != "random_monster":
                 blocked |= cells if ruin else place(footprint.blocked)
             if self.is_town(o):
@@ -364,14 +364,14 @@ class Map:
                 gates[at[1:]][at[0]] = place(footprint.entries)
         self.check_ways(blocked, gates, towns)
 
-    def cover(self, covered, cells, name, o):
+    def cover(self, covered, cells, name):
         """No two objects share a cell, and each stands wholly on land or wholly in the water."""
         outside = {cell for cell in cells if cell not in self.tiles}
         if outside:
             self.faults.append(f"{name} reaches off the map at {min(outside)}")
-        shared = next((cell for cell in cells if cell in covered), None)
+        shared = {cell for cell in cells if cell in covered}
         if shared:
-            self.faults.append(f"{name} and {covered[shared]} share the cell {shared}")
+            self.faults.append(f"{name} and {covered[min(shared)]} share the cell {min(shared)}")
         if len({self.tiles[cell][0] == WATER for cell in cells - outside}) > 1:
             self.faults.append(f"{name} at {min(cells)} stands in the water with one foot")
         covered.update(dict.fromkeys(cells, name))
