@@ -55,6 +55,14 @@ function(kestrune_guest_program name)
     VERBATIM)
 endfunction()
 
+# kestrune_translated_units(LIBRARY UNITS...): an object library of generated units. From any other
+# kind the linker would drop the table, which nobody asks for by name.
+function(kestrune_translated_units library)
+  add_library(${library} OBJECT ${ARGN})
+  target_include_directories(${library} PRIVATE ${CMAKE_SOURCE_DIR}/src)
+  target_link_libraries(${library} PRIVATE kestrune_translated_form)
+endfunction()
+
 # kestrune_translate(LIBRARY NAME): the object library of NAME.exe's translated functions.
 function(kestrune_translate library name)
   set(folder ${CMAKE_CURRENT_BINARY_DIR}/${name}.gen)
@@ -68,6 +76,5 @@ function(kestrune_translate library name)
     DEPENDS translate ${CMAKE_CURRENT_BINARY_DIR}/${name}.exe
     COMMENT "Translating ${name}.exe"
     VERBATIM)
-  add_library(${library} OBJECT ${units})
-  target_link_libraries(${library} PRIVATE kestrune_translated_form)
+  kestrune_translated_units(${library} ${units})
 endfunction()

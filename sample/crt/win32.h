@@ -48,7 +48,6 @@ IMPORT void WINAPI RtlUnwind(void* frame, void* address, EXCEPTION_RECORD* recor
 IMPORT HANDLE WINAPI CreateThread(void* security, DWORD stack, DWORD(WINAPI* start)(void*),
                                   void* parameter, DWORD flags, DWORD* id);
 IMPORT DWORD WINAPI WaitForSingleObject(HANDLE object, DWORD milliseconds);
-IMPORT BOOL WINAPI GetExitCodeThread(HANDLE thread, DWORD* code);
 IMPORT BOOL WINAPI CloseHandle(HANDLE object);
 IMPORT void WINAPI InitializeCriticalSection(CRITICAL_SECTION* section);
 IMPORT void WINAPI EnterCriticalSection(CRITICAL_SECTION* section);
