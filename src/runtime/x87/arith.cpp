@@ -245,22 +245,12 @@ template <FOp kOp>
 // but has kDE to report.
 [[gnu::cold]] RV ArithMemory(uint32_t cw, Op op, V st0, F80 m, bool denormal) {
   if (!denormal) return run::Arith(cw, op, st0, run::ToV(m));
+  if (op > Op::DivR) return {};
+  constexpr FOp kOps[] = {FOp::Add, FOp::Mul, FOp::Sub, FOp::Sub, FOp::Div, FOp::Div};
+  const bool reversed = op == Op::SubR || op == Op::DivR;
   const F80 v = ToF80(st0);
-  switch (op) {
-    case Op::Add:
-      return Pack(ArithSpecial(cw, FOp::Add, v, m, true));
-    case Op::Mul:
-      return Pack(ArithSpecial(cw, FOp::Mul, v, m, true));
-    case Op::Sub:
-      return Pack(ArithSpecial(cw, FOp::Sub, v, m, true));
-    case Op::SubR:
-      return Pack(ArithSpecial(cw, FOp::Sub, m, v, true));
-    case Op::Div:
-      return Pack(ArithSpecial(cw, FOp::Div, v, m, true));
-    case Op::DivR:
-      return Pack(ArithSpecial(cw, FOp::Div, m, v, true));
-  }
-  return {};
+  return Pack(
+      ArithSpecial(cw, kOps[static_cast<int>(op)], reversed ? m : v, reversed ? v : m, true));
 }
 
 }  // namespace
@@ -324,14 +314,16 @@ RV ArithF64(uint32_t cw, Op op, V st0, uint64_t bits) {
   return ArithMemory(cw, op, st0, widened, denormal);
 }
 
-RV Sqrt(uint32_t cw, V v) {
-  return Pack(SqrtOf(cw, ToF80(v)));
-}
 RV ArithI16(uint32_t cw, Op op, V st0, int16_t n) {
   return Arith(cw, op, st0, FromInt(n));
 }
+
 RV ArithI32(uint32_t cw, Op op, V st0, int32_t n) {
   return Arith(cw, op, st0, FromInt(n));
+}
+
+RV Sqrt(uint32_t cw, V v) {
+  return Pack(SqrtOf(cw, ToF80(v)));
 }
 
 }  // namespace run

@@ -204,7 +204,8 @@ class FastRun {
   X87_INLINE static bool IsOrdinary(uint64_t bits) {
     // The upper half has the exponent, and constants of its size fit the instructions.
     const uint32_t high = static_cast<uint32_t>(bits >> 32) << 1;
-    if (high - ((1023 + kLo) << 21) < (kHi - kLo) << 21) [[likely]] return true;
+    if (high - ((1023 + kLo) << 21) < (kHi - kLo) << 21) [[likely]]
+      return true;
     return bits << 1 == 0;
   }
   X87_INLINE static Value Widen(uint32_t bits) {

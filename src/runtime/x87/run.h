@@ -3,7 +3,7 @@
 #include <bit>
 #include <cstdint>
 
-#include "runtime/x87/fast.h"
+#include "runtime/x87/run_arith.h"
 #include "runtime/x87/state.h"
 
 // What translated code computes a run with: a straight stretch of x87 instructions whose values
