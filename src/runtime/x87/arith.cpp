@@ -163,7 +163,9 @@ struct WideSum {
     sign = (swap ? b.se : a.se) & kSignBit;
     // The highest bit stays free for a carry.
     const U128 x = Wide(swap ? b.sig : a.sig, 0) >> 1;
-    const U128 y = ShiftRightJam(Wide(swap ? a.sig : b.sig, 0) >> 1, swap ? eb - ea : ea - eb);
+    U128 y = Wide(swap ? a.sig : b.sig, 0) >> 1;
+    const uint32_t d = swap ? eb - ea : ea - eb;
+    y = d < 64 ? y >> d : ShiftRightJam(y, d);  // Up to 63 places no bit is lost.
     sig = ((a.se ^ b.se) & kSignBit) == 0 ? x + y : x - y;
     if (sig == 0) return;
     const uint64_t high = static_cast<uint64_t>(sig >> 64);
@@ -178,10 +180,16 @@ struct WideSum {
   bool sign;
 };
 
-RV Round(uint32_t cw, bool sign, int32_t exp, U128 sig) {
-  return Pack(FromRounded(RoundPack(sign, exp, static_cast<uint64_t>(sig >> 64),
-                                    static_cast<uint64_t>(sig), PrecBits(cw), RcOf(cw)),
-                          0));
+RV Round(uint32_t cw, bool sign, int32_t exp, U128 exact) {
+  const uint64_t hi = static_cast<uint64_t>(exact >> 64), lo = static_cast<uint64_t>(exact);
+  // What most programs ask for that want more than doubles.
+  if ((cw & 0xF00) == 0x300 && exp > 0 && exp < kMaxExp - 1) {
+    const bool up = lo > kJ - (hi & 1);
+    const bool carry = up && hi == ~uint64_t{0};
+    const F80 v = Make(sign, exp + carry, carry ? kJ : hi + up);
+    return Pack({v, static_cast<uint16_t>(lo != 0 ? kPE : 0), up});
+  }
+  return Pack(FromRounded(RoundPack(sign, exp, hi, lo, PrecBits(cw), RcOf(cw)), 0));
 }
 
 // Two normal numbers or zeros, whatever their width. Declines all else and a zero divisor.
@@ -228,15 +236,14 @@ template <FOp kOp>
 
 template <FOp kOp>
 [[gnu::noinline, gnu::flatten]] RV Arith(uint32_t cw, V a, V b) {
-  RV out;
-  // Guests nearly always round to nearest, at the precision of a float or a double.
-  switch (g_softfloat_only ? ~0u : cw & 0xF00) {
-    case 0x000:
-      if (run::FastWide<24>(kOp, kToNearest, a, b, &out)) return out;
-      break;
-    case 0x200:
-      if (run::FastWide<53>(kOp, kToNearest, a, b, &out)) return out;
-      break;
+  using namespace run::internal;
+  const bool fits = ((a.sig | b.sig) & ~uint64_t{0} >> 53) == 0 && IsNormal(a) && IsNormal(b);
+  if (fits && !g_softfloat_only) {
+    // Guests nearly always round to nearest, at the precision of a float or a double.
+    RV out;
+    const uint32_t control = cw & 0xF00;
+    if (control == 0x200 && FastNormal<53>(kOp, kToNearest, a, b, &out)) return out;
+    if (control == 0x000 && FastNormal<24>(kOp, kToNearest, a, b, &out)) return out;
   }
   return ArithAny<kOp>(cw, a, b);
 }

@@ -111,26 +111,26 @@ inline Unrounded Quotient(V a, V b) {
   return {q | (rem != 0), exp, static_cast<uint32_t>(a.se ^ b.se) & kSignBit};
 }
 
-// a + b for exponents that differ by less than 62. A zero `sig` is an exact zero. Written without
+// a + b for exponents that differ by less than 64. A zero `sig` is an exact zero. Written without
 // branches where a program's data would decide them: signs and magnitudes come in any order.
 inline Unrounded Sum(V a, V b) {
-  const int32_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
-  const int32_t swap = (ea - eb) >> 31;
-  const uint64_t differ = (a.sig ^ b.sig) & static_cast<int64_t>(swap);
+  using U128 = unsigned __int128;
+  const uint64_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
+  const bool less = (static_cast<U128>(ea) << 64 | a.sig) < (static_cast<U128>(eb) << 64 | b.sig);
+  const uint64_t swap = -uint64_t{less};
+  const uint64_t sigs = (a.sig ^ b.sig) & swap, ses = (a.se ^ b.se) & swap;
+  const uint64_t se = a.se ^ ses;  // of the larger
   const uint32_t d = ((ea - eb) ^ swap) - swap;
-  const uint32_t sign = static_cast<uint32_t>(swap ? b.se : a.se);
-  // The upper two bits stay free for a carry and for the sign of a difference.
-  const uint64_t x = (a.sig ^ differ) >> 2;
-  const uint64_t y = (b.sig ^ differ) >> 2;
+  // The upper bit stays free for a carry.
+  const uint64_t x = (a.sig ^ sigs) >> 1;
+  const uint64_t y = (b.sig ^ sigs) >> 1;
   const uint64_t shifted = y >> d | (y >> d << d != y);
   const uint64_t negate = -((a.se ^ b.se) >> 15 & 1);
   const uint64_t sum = x + ((shifted ^ negate) - negate);
-  const uint64_t negative = static_cast<int64_t>(sum) >> 63;
-  const uint64_t magnitude = (sum ^ negative) - negative;
-  if (magnitude == 0) return {};
-  const int lz = __builtin_clzll(magnitude);
-  return {magnitude << lz, static_cast<uint32_t>((swap ? eb : ea) + 2 - lz),
-          static_cast<uint32_t>(sign ^ negative) & kSignBit};
+  if (sum == 0) return {};
+  const int lz = __builtin_clzll(sum);
+  return {sum << lz, static_cast<uint32_t>((se & kMaxExp) + 1 - lz),
+          static_cast<uint32_t>(se & kSignBit)};
 }
 
 template <int kPrec>
@@ -146,21 +146,13 @@ inline bool RoundTo(const Unrounded& x, int rc, RV* out) {
   return true;
 }
 
-// Two operands whose bits in `below` are clear, rounded to kPrec bits.
+// Two normal numbers of at most 53 significant bits.
 template <int kPrec>
-inline bool Fast(FOp op, int rc, V a, V b, uint64_t below, RV* out) {
-  if (((a.sig | b.sig) & below) != 0) return false;
-  if (!IsNormal(a) || !IsNormal(b)) {
-    const bool za = IsZero(a), zb = IsZero(b);
-    if ((!za && !IsNormal(a)) || (!zb && !IsNormal(b))) return false;
-    // ZeroOp does not round the other operand.
-    if ((a.sig | b.sig) << kPrec) return false;
-    return ZeroOp(op, rc, a, b, za, zb, out);
-  }
+inline bool FastNormal(FOp op, int rc, V a, V b, RV* out) {
   if (op == FOp::Mul) return RoundTo<kPrec>(Product(a, b), rc, out);
   if (op == FOp::Div) return RoundTo<kPrec>(Quotient(a, b), rc, out);
-  const uint32_t distance = (a.se & kMaxExp) - (b.se & kMaxExp) + 61;
-  if (distance > 2 * 61) return false;
+  const uint32_t distance = (a.se & kMaxExp) - (b.se & kMaxExp) + 63;
+  if (distance > 2 * 63) return false;
   if (op == FOp::Sub) b.se ^= kSignBit;
   const Unrounded sum = Sum(a, b);
   if (sum.sig == 0) {
@@ -168,6 +160,17 @@ inline bool Fast(FOp op, int rc, V a, V b, uint64_t below, RV* out) {
     return true;
   }
   return RoundTo<kPrec>(sum, rc, out);
+}
+
+// Zeros and normal numbers whose bits in `below` are clear.
+template <int kPrec>
+inline bool Fast(FOp op, int rc, V a, V b, uint64_t below, RV* out) {
+  if (((a.sig | b.sig) & below) != 0) return false;
+  if (IsNormal(a) && IsNormal(b)) return FastNormal<kPrec>(op, rc, a, b, out);
+  const bool za = IsZero(a), zb = IsZero(b);
+  if ((!za && !IsNormal(a)) || (!zb && !IsNormal(b))) return false;
+  // ZeroOp does not round the other operand.
+  return (a.sig | b.sig) << kPrec == 0 && ZeroOp(op, rc, a, b, za, zb, out);
 }
 
 }  // namespace internal

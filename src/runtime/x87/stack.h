@@ -72,7 +72,12 @@ inline void Underflow(State& s) {
 
 // Whether there is room to push. Otherwise the indefinite value has been pushed, with the flags
 // of a stack overflow, and the instruction is over.
-bool CheckPush(State& s);
+inline bool CheckPush(State& s) {
+  if (!PushSlotFull(s)) return true;
+  Report(s, kIE | kSF, true);  // C1 tells an overflow of the stack from an underflow.
+  PushRaw(s, kIndefinite);
+  return false;
+}
 
 // Whether ST(0) or ST(1) is empty. If so, an instruction that takes both and pops has been
 // answered: the indefinite value is the new ST(0).

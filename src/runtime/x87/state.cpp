@@ -92,13 +92,6 @@ void DecStp(State& s) {
   s.top = (s.top + 7) & 7;
 }
 
-bool CheckPush(State& s) {
-  if (!PushSlotFull(s)) return true;
-  Report(s, kIE | kSF, true);  // C1 tells an overflow of the stack from an underflow.
-  PushRaw(s, kIndefinite);
-  return false;
-}
-
 bool TwoOperandUnderflow(State& s) {
   if (!Empty(s, 0) && !Empty(s, 1)) return false;
   Underflow(s);

@@ -13,10 +13,36 @@ namespace recomp::x87::test {
 namespace {
 
 enum class Kind {
-  kLoadF32, kLoadF64, kLoadF80, kLoadSt, kLoadI16, kLoadI32, kLoadI64, kLoadConst,
-  kStoreF32, kStoreF64, kStoreF80, kStoreSt, kStoreI16, kStoreI32, kStoreI64, kPop, kXch,
-  kArithSt0Sti, kArithStiSt0, kArithF32, kArithF64, kArithI16, kArithI32, kSqrt, kChs, kAbs,
-  kCompareSt, kCompareF32, kCompareF64, kStatusWord,
+  kLoadF32,
+  kLoadF64,
+  kLoadF80,
+  kLoadSt,
+  kLoadI16,
+  kLoadI32,
+  kLoadI64,
+  kLoadConst,
+  kStoreF32,
+  kStoreF64,
+  kStoreF80,
+  kStoreSt,
+  kStoreI16,
+  kStoreI32,
+  kStoreI64,
+  kPop,
+  kXch,
+  kArithSt0Sti,
+  kArithStiSt0,
+  kArithF32,
+  kArithF64,
+  kArithI16,
+  kArithI32,
+  kSqrt,
+  kChs,
+  kAbs,
+  kCompareSt,
+  kCompareF32,
+  kCompareF64,
+  kStatusWord,
   kCount
 };
 
@@ -79,44 +105,73 @@ bool Execute(Run& run, const Step& step, std::vector<uint64_t>& stored) {
     return true;
   };
   switch (step.kind) {
-    case Kind::kLoadF32: return run.LoadF32(static_cast<uint32_t>(bits));
-    case Kind::kLoadF64: return run.LoadF64(bits);
-    case Kind::kLoadF80: return run.LoadF80({bits, static_cast<uint16_t>(step.m.bits[1])});
-    case Kind::kLoadSt: return run.LoadSt(step.i);
-    case Kind::kLoadI16: return run.LoadI16(static_cast<int16_t>(bits));
-    case Kind::kLoadI32: return run.LoadI32(static_cast<int32_t>(bits));
-    case Kind::kLoadI64: return run.LoadI64(static_cast<int64_t>(bits));
-    case Kind::kLoadConst: return run.LoadConst(static_cast<Const>(step.i % 7));
-    case Kind::kStoreF32: return store(&Run::StoreF32);
-    case Kind::kStoreF64: return store(&Run::StoreF64);
+    case Kind::kLoadF32:
+      return run.LoadF32(static_cast<uint32_t>(bits));
+    case Kind::kLoadF64:
+      return run.LoadF64(bits);
+    case Kind::kLoadF80:
+      return run.LoadF80({bits, static_cast<uint16_t>(step.m.bits[1])});
+    case Kind::kLoadSt:
+      return run.LoadSt(step.i);
+    case Kind::kLoadI16:
+      return run.LoadI16(static_cast<int16_t>(bits));
+    case Kind::kLoadI32:
+      return run.LoadI32(static_cast<int32_t>(bits));
+    case Kind::kLoadI64:
+      return run.LoadI64(static_cast<int64_t>(bits));
+    case Kind::kLoadConst:
+      return run.LoadConst(static_cast<Const>(step.i % 7));
+    case Kind::kStoreF32:
+      return store(&Run::StoreF32);
+    case Kind::kStoreF64:
+      return store(&Run::StoreF64);
     case Kind::kStoreF80: {
       F80 value;
       if (!run.StoreF80(&value)) return false;
       stored.insert(stored.end(), {value.sig, value.se});
       return true;
     }
-    case Kind::kStoreSt: return run.StoreSt(step.i);
-    case Kind::kStoreI16: return store(&Run::StoreI16);
-    case Kind::kStoreI32: return store(&Run::StoreI32);
-    case Kind::kStoreI64: return store(&Run::StoreI64);
-    case Kind::kPop: return run.Pop();
-    case Kind::kXch: return run.Xch(step.i);
-    case Kind::kArithSt0Sti: return run.ArithSt0Sti(step.op, step.i);
-    case Kind::kArithStiSt0: return run.ArithStiSt0(step.op, step.i);
-    case Kind::kArithF32: return run.ArithF32(step.op, static_cast<uint32_t>(bits));
-    case Kind::kArithF64: return run.ArithF64(step.op, bits);
-    case Kind::kArithI16: return run.ArithI16(step.op, static_cast<int16_t>(bits));
-    case Kind::kArithI32: return run.ArithI32(step.op, static_cast<int32_t>(bits));
-    case Kind::kSqrt: return run.Sqrt();
-    case Kind::kChs: return run.Chs();
-    case Kind::kAbs: return run.Abs();
-    case Kind::kCompareSt: return run.CompareSt(step.i, bits & 1);
-    case Kind::kCompareF32: return run.CompareF32(static_cast<uint32_t>(bits));
-    case Kind::kCompareF64: return run.CompareF64(bits);
+    case Kind::kStoreSt:
+      return run.StoreSt(step.i);
+    case Kind::kStoreI16:
+      return store(&Run::StoreI16);
+    case Kind::kStoreI32:
+      return store(&Run::StoreI32);
+    case Kind::kStoreI64:
+      return store(&Run::StoreI64);
+    case Kind::kPop:
+      return run.Pop();
+    case Kind::kXch:
+      return run.Xch(step.i);
+    case Kind::kArithSt0Sti:
+      return run.ArithSt0Sti(step.op, step.i);
+    case Kind::kArithStiSt0:
+      return run.ArithStiSt0(step.op, step.i);
+    case Kind::kArithF32:
+      return run.ArithF32(step.op, static_cast<uint32_t>(bits));
+    case Kind::kArithF64:
+      return run.ArithF64(step.op, bits);
+    case Kind::kArithI16:
+      return run.ArithI16(step.op, static_cast<int16_t>(bits));
+    case Kind::kArithI32:
+      return run.ArithI32(step.op, static_cast<int32_t>(bits));
+    case Kind::kSqrt:
+      return run.Sqrt();
+    case Kind::kChs:
+      return run.Chs();
+    case Kind::kAbs:
+      return run.Abs();
+    case Kind::kCompareSt:
+      return run.CompareSt(step.i, bits & 1);
+    case Kind::kCompareF32:
+      return run.CompareF32(static_cast<uint32_t>(bits));
+    case Kind::kCompareF64:
+      return run.CompareF64(bits);
     case Kind::kStatusWord:
       stored.push_back(run.StatusWord());
       return true;
-    case Kind::kCount: break;
+    case Kind::kCount:
+      break;
   }
   return false;
 }
