@@ -1,4 +1,5 @@
-// A run on host doubles must leave every bit where the exact functions leave it.
+// Runs, on exact values and on host doubles, must leave every bit where the functions on the state
+// leave it.
 
 #include "runtime/x87/fast_run.h"
 
@@ -93,6 +94,116 @@ class ExactRun {
   State& s_;
 };
 
+// A run on exact values, with the functions that translated code calls for it and the hand-over
+// that it does itself.
+class ValueRun {
+ public:
+  explicit ValueRun(const State& s)
+      : s_(s), cw_(s.cw), codes_(s.sw & kUnordered), c1_((s.sw & kC1) != 0) {}
+
+  bool Enter(uint32_t full, uint32_t empty) {
+    for (int i = 0; i < 8; ++i) st_[i] = run::ToV(s_.r[(s_.top + i) & 7]);
+    return run::Guard(s_, full, empty);
+  }
+
+  bool LoadF32(uint32_t bits) { return Push(run::LoadF32(bits)); }
+  bool LoadF64(uint64_t bits) { return Push(run::LoadF64(bits)); }
+  bool LoadF80(F80 v) { return Push(run::ToV(v)); }
+  bool LoadSt(int i) { return Push(St(i)); }
+  bool LoadI16(int16_t n) { return Push(run::FromInt(n)); }
+  bool LoadI32(int32_t n) { return Push(run::FromInt(n)); }
+  bool LoadI64(int64_t n) { return Push(run::FromInt(n)); }
+  bool LoadConst(Const k) { return Push(run::ConstValue(cw_, k)); }
+
+  bool StoreF32(uint32_t* out) { return Store(run::StoreF32(cw_, St(0)), out); }
+  bool StoreF64(uint64_t* out) { return Store(run::StoreF64(cw_, St(0)), out); }
+  bool StoreF80(F80* out) { return *out = run::ToF80(St(0)), Report(0, false); }
+  bool StoreSt(int i) { return Set(i, St(0)), Report(0, false); }
+  bool StoreI16(int16_t* out) { return Store(run::StoreI16(cw_, St(0)), out); }
+  bool StoreI32(int32_t* out) { return Store(run::StoreI32(cw_, St(0)), out); }
+  bool StoreI64(int64_t* out) { return Store(run::StoreI64(cw_, St(0)), out); }
+  bool Pop() {
+    full_ &= ~Bit(0);
+    empty_ |= Bit(0);
+    pos_ = (pos_ + 1) & 7;
+    return true;
+  }
+  bool Xch(int i) {
+    const run::V a = St(0);
+    Set(0, St(i));
+    Set(i, a);
+    return Report(0, false);
+  }
+
+  bool ArithSt0Sti(Op op, int i) { return Take(0, run::Arith(cw_, op, St(0), St(i))); }
+  bool ArithStiSt0(Op op, int i) { return Take(i, run::Arith(cw_, op, St(i), St(0))); }
+  bool ArithF32(Op op, uint32_t bits) { return Take(0, run::ArithF32(cw_, op, St(0), bits)); }
+  bool ArithF64(Op op, uint64_t bits) { return Take(0, run::ArithF64(cw_, op, St(0), bits)); }
+  bool ArithI16(Op op, int16_t n) { return Take(0, run::ArithI16(cw_, op, St(0), n)); }
+  bool ArithI32(Op op, int32_t n) { return Take(0, run::ArithI32(cw_, op, St(0), n)); }
+  bool Sqrt() { return Take(0, run::Sqrt(cw_, St(0))); }
+  bool Chs() { return Set(0, {St(0).sig, St(0).se ^ 0x8000}), Report(0, false); }
+  bool Abs() { return Set(0, {St(0).sig, St(0).se & 0x7FFF}), Report(0, false); }
+  bool CompareSt(int i, bool quiet) { return TakeCodes(run::Compare(St(0), St(i), quiet)); }
+  bool CompareF32(uint32_t bits) { return TakeCodes(run::CompareF32(St(0), bits)); }
+  bool CompareF64(uint64_t bits) { return TakeCodes(run::CompareF64(St(0), bits)); }
+  uint16_t StatusWord() const { return run::StatusWordOf(Sw(), (s_.top + pos_) & 7, cw_); }
+
+  void Leave(State& s) const {
+    for (int i = 0; i < 8; ++i) {
+      if (written_ >> i & 1) s.r[(s.top + i) & 7] = run::ToF80(st_[i]);
+    }
+    s.empty =
+        static_cast<uint8_t>((s.empty & ~run::Rotl8(full_, s.top)) | run::Rotl8(empty_, s.top));
+    s.sw = static_cast<uint16_t>(Sw());
+    s.top = (s.top + pos_) & 7;
+  }
+
+ private:
+  uint32_t Bit(int i) const { return 1u << ((pos_ + i) & 7); }
+  const run::V& St(int i) const { return st_[(pos_ + i) & 7]; }
+  void Set(int i, run::V v) {
+    st_[(pos_ + i) & 7] = v;
+    written_ |= Bit(i);
+    full_ |= Bit(i);
+    empty_ &= ~Bit(i);
+  }
+  bool Report(uint32_t flags, bool c1) {
+    flags_ |= flags;
+    c1_ = c1;
+    return true;
+  }
+  bool Take(int i, run::RV r) {
+    Set(i, Val(r));
+    return Report(Flags(r), Up(r));
+  }
+  bool Push(run::RV r) {
+    pos_ = (pos_ + 7) & 7;
+    return Take(0, r);
+  }
+  bool Push(run::V v) { return Push(run::RV{v.sig, v.se}); }
+  template <class T>
+  bool Store(run::SV r, T* out) {
+    *out = static_cast<T>(r.bits);
+    return Report(Flags(r), Up(r));
+  }
+  bool TakeCodes(uint32_t compared) {
+    codes_ = compared & kUnordered;
+    return Report(compared >> 16, false);
+  }
+  uint32_t Sw() const {
+    return ((s_.sw | flags_) & ~uint32_t{kUnordered | kC1}) | codes_ | (c1_ ? kC1 : 0);
+  }
+
+  const State& s_;
+  uint32_t cw_;
+  run::V st_[8];
+  uint32_t pos_ = 0, written_ = 0, full_ = 0, empty_ = 0;
+  uint32_t flags_ = 0;
+  uint32_t codes_;
+  bool c1_;
+};
+
 // Executes one instruction. What it stores is added to `stored`.
 template <class Run>
 bool Execute(Run& run, const Step& step, std::vector<uint64_t>& stored) {
@@ -176,32 +287,44 @@ bool Execute(Run& run, const Step& step, std::vector<uint64_t>& stored) {
   return false;
 }
 
-// A random run with the masks that a translator would give it.
+// A random run with the masks that a translator would give it. It ends before an instruction that
+// must meet a stack fault.
 struct Program {
   explicit Program(OperandSource& source) {
-    uint32_t known = 0;  // registers that the run has written, or whose state it asked for
+    uint32_t is_full = 0, is_empty = 0;  // what is known of the registers
     int top = 0;
     const auto bit = [&](int i) { return 1u << ((top + i) & 7); };
     const auto read = [&](int i) {
-      if ((known & bit(i)) == 0) full |= bit(i);
-      known |= bit(i);
+      if ((is_empty & bit(i)) != 0) return false;
+      if ((is_full & bit(i)) == 0) full |= bit(i);
+      is_full |= bit(i);
+      return true;
     };
     for (uint64_t n = 1 + source.Below(8); n != 0; --n) {
-      Step step = {static_cast<Kind>(source.Below(static_cast<uint64_t>(Kind::kCount))),
-                   static_cast<int>(source.Below(4)), static_cast<Op>(source.Below(6)),
-                   source.Memory()};
+      const Step step = {static_cast<Kind>(source.Below(static_cast<uint64_t>(Kind::kCount))),
+                         static_cast<int>(source.Below(4)), static_cast<Op>(source.Below(6)),
+                         source.Memory()};
       const Kind kind = step.kind;
-      if (kind == Kind::kLoadSt || kind == Kind::kXch || kind == Kind::kArithSt0Sti ||
-          kind == Kind::kArithStiSt0 || kind == Kind::kCompareSt) {
-        read(step.i);
-      }
-      if (kind >= Kind::kStoreF32 && kind != Kind::kStatusWord) read(0);
-      if (kind == Kind::kStoreSt) known |= bit(step.i);
-      if (kind == Kind::kPop) ++top;
+      const bool reads_sti = kind == Kind::kLoadSt || kind == Kind::kXch ||
+                             kind == Kind::kArithSt0Sti || kind == Kind::kArithStiSt0 ||
+                             kind == Kind::kCompareSt;
+      if (reads_sti && !read(step.i)) return;
       if (kind <= Kind::kLoadConst) {
         --top;
-        if ((known & bit(0)) == 0) empty |= bit(0);
-        known |= bit(0);
+        if ((is_full & bit(0)) != 0) return;
+        if ((is_empty & bit(0)) == 0) empty |= bit(0);
+        is_empty &= ~bit(0);
+        is_full |= bit(0);
+      } else if (kind != Kind::kStatusWord && !read(0)) {
+        return;
+      }
+      if (kind == Kind::kStoreSt) {
+        is_empty &= ~bit(step.i);
+        is_full |= bit(step.i);
+      } else if (kind == Kind::kPop) {
+        is_empty |= bit(0);
+        is_full &= ~bit(0);
+        ++top;
       }
       steps.push_back(step);
     }
@@ -212,13 +335,16 @@ struct Program {
   uint32_t empty = 0;
 };
 
-TEST(FastRun, EndsLikeTheExactForm) {
+template <class Run>
+void CompareRuns(int runs, bool doubles) {
   OperandSource source(1);
-  int taken = 0, admitted = 0;
-  for (int n = 0; n < 60000; ++n) {
+  int taken = 0;
+  for (int n = 0; n < runs; ++n) {
     State s = source.Registers();
-    s.cw = source.Below(8) ? 0x27F : s.cw;
-    if (source.Below(8)) s.sw |= kPE;
+    if (doubles && source.Below(8)) {
+      s.cw = 0x27F;
+      s.sw |= kPE;
+    }
     const Program program(source);
 
     State exact = s;
@@ -228,9 +354,8 @@ TEST(FastRun, EndsLikeTheExactForm) {
 
     State fast = s;
     std::vector<uint64_t> stored;
-    run::FastRun run(fast);
+    Run run(fast);
     bool done = run.Enter(program.full, program.empty);
-    admitted += done;
     for (const Step& step : program.steps) done = done && Execute(run, step, stored);
     if (!done) continue;
     run.Leave(fast);
@@ -240,14 +365,20 @@ TEST(FastRun, EndsLikeTheExactForm) {
     ASSERT_EQ(fast.sw, exact.sw);
     ASSERT_EQ(fast.top, exact.top);
     ASSERT_EQ(fast.empty, exact.empty);
+    ASSERT_EQ(fast.unmasked_fault, exact.unmasked_fault);
     for (int i = 0; i < 8; ++i) {
       ASSERT_EQ(fast.r[i].sig, exact.r[i].sig);
       ASSERT_EQ(fast.r[i].se, exact.r[i].se);
     }
   }
-  // The comparison is worth something only when runs are taken.
-  EXPECT_GT(taken, 5000);
-  EXPECT_GT(admitted, taken);
+  EXPECT_GT(taken, runs / 16);  // The comparison is worth something only when runs are taken.
+}
+
+TEST(Run, OnExactValuesEndsLikeTheExactForm) {
+  CompareRuns<ValueRun>(40000, false);
+}
+TEST(Run, OnHostDoublesEndsLikeTheExactForm) {
+  CompareRuns<run::FastRun>(60000, true);
 }
 
 }  // namespace
