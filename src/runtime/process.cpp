@@ -6,11 +6,13 @@
 #include "platform/host_thread.h"
 #include "platform/virtual_memory.h"
 #include "runtime/dispatch.h"
+#include "runtime/environment.h"
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/start_state.h"
 #include "runtime/log.h"
 #include "runtime/process_start.h"
 #include "runtime/thread.h"
+#include "runtime/x87/run.h"
 
 namespace recomp {
 
@@ -84,6 +86,10 @@ uint32_t RunOnLargeStack(const std::function<uint32_t()>& body) {
   return result;
 }
 
+bool IsOn(const char* value) {
+  return !value || *value != '0';
+}
+
 }  // namespace
 
 void OpenGuestSpace(bool x64) {
@@ -113,6 +119,8 @@ uint32_t RunProcess(const GameConfig& config, const std::string& exe_path,
   g_proc->game = config;
   g_proc->game_dir = game_dir;
   g_proc->game_args = game_args;
+  x87::run::g_enabled = IsOn(Env("X87_RUNS"));
+  x87::run::g_doubles = IsOn(Env("X87_DOUBLE"));
 
   OpenGuestSpace(PeImage::IsX64File(exe_path));
   std::string error;

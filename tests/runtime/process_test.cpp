@@ -1,0 +1,147 @@
+// The whole way from an executable file to its entry point, with a small file of our own.
+#include "runtime/process.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "pe_builder.h"
+#include "runtime/dispatch.h"
+#include "runtime/hle/hle.h"
+#include "runtime/lifted.h"
+#include "runtime/thread.h"
+#include "runtime/x87/run.h"
+
+namespace recomp {
+namespace {
+
+using lift::Ld;
+using lift::St;
+using lift::u32;
+using lift::u8;
+
+constexpr u32 kEntry = 0x401000, kDescend = 0x401100;
+constexpr u32 kDepth = 1'000'000;
+
+u32 g_import = 0;  // the import table entry that the entry point calls through
+std::array<u32, 6> g_process_block;
+u32 g_tls_variable = 0;
+
+uint64_t hle_Answer(Ctx&) {
+  return 42;
+}
+const hle::Registrar r_Answer("test.dll", "Answer", 0, hle_Answer);
+
+// int __fastcall Descend(int n) { return n == 0 ? 0 : Descend(n - 1) + 1; }
+void f_00401100(Ctx& c) {
+  u8* const b = g_guest_base;
+  if (c.ecx == 0) {
+    c.eax = 0;
+    c.esp += 4;
+    return;
+  }
+  --c.ecx;
+  c.esp -= 4;
+  St<u32>(b, c.esp, 0x401105);
+  f_00401100(c);
+  ++c.eax;
+  c.esp += 4;
+}
+
+void f_00401000(Ctx& c) {
+  u8* const b = g_guest_base;
+  const u32 block = Ld<u32>(b, c.fs_base + 0x30);
+  constexpr std::array<u32, 6> kFields = {0x08, 0x18, 0xA4, 0xA8, 0xAC, 0xB0};
+  for (size_t i = 0; i < kFields.size(); ++i) {
+    g_process_block[i] = Ld<u32>(b, block + kFields[i]);
+  }
+  g_tls_variable = Ld<u32>(b, Ld<u32>(b, Ld<u32>(b, c.fs_base + 0x2C)));
+
+  c.esp -= 4;
+  St<u32>(b, c.esp, 0x401010);
+  Dispatch(c, Ld<u32>(b, g_import), 0x40100A);
+  const u32 answer = c.eax;
+
+  c.ecx = kDepth;
+  c.esp -= 4;
+  St<u32>(b, c.esp, 0x401020);
+  f_00401100(c);
+  c.eax += answer;
+  c.esp += 4;
+}
+
+constexpr LiftedFn kFunctions[] = {{kEntry, f_00401000}, {kDescend, f_00401100}};
+
+class ProcessStart : public testing::Test {
+ protected:
+  ProcessStart() {
+    std::string name = std::filesystem::temp_directory_path() / "kestrune-test-XXXXXX";
+    folder = ::mkdtemp(name.data());
+    ::setenv("XDG_DATA_HOME", folder.c_str(), 1);
+    RegisterLiftedFunctions(kFunctions, std::size(kFunctions));
+
+    exe.entry = exe.AddSection(".text", std::string(0x1000, '\xCC'), test::PeBuilder::kCode);
+    exe.stack_reserve = 8 << 20;
+    exe.AddImports({{"TEST.dll", {"Answer"}}});
+  }
+  ~ProcessStart() override { std::filesystem::remove_all(folder); }
+
+  uint32_t Run() {
+    const std::string path = folder / "game.exe";
+    exe.Write(path);
+    return RunProcess({.id = "qv", .guest_dir = "C:\\Game", .exe_name = "game.exe"}, path, folder,
+                      "");
+  }
+
+  std::filesystem::path folder;
+  test::PeBuilder exe;
+};
+
+TEST_F(ProcessStart, RunsTheEntryPoint) {
+  // A thread-local variable with the value 77, and its index, which starts out wrong.
+  test::Bytes data;
+  data.Append<uint32_t>(77);
+  data.Append<uint32_t>(0xBAD);
+  const uint32_t rva = exe.AddSection(".data", data.data(), test::PeBuilder::kWritable);
+  exe.AddTls(rva, rva + 4, rva + 4);
+  g_import = 0;
+  for (const auto& section : exe.sections) {
+    // The address table is the last thing in the import section.
+    if (section.name == ".idata") {
+      g_import = static_cast<u32>(exe.image_base) + section.rva + section.vsize - 8;
+    }
+  }
+  ::setenv("QV_X87_RUNS", "0", 1);
+  ::setenv("QV_X87_DOUBLE", "", 1);
+
+  // Deeper than the stack that the host gives its main thread.
+  EXPECT_EQ(Run(), kDepth + 42);
+  EXPECT_EQ(g_process_block,
+            (std::array{0x400000u, static_cast<u32>(g_proc->process_heap), 5u, 1u, 2600u, 2u}));
+  EXPECT_EQ(g_tls_variable, 77u);
+  EXPECT_EQ(Rd32(exe.image_base + rva + 4), 0u);
+  EXPECT_FALSE(x87::run::g_enabled);
+  EXPECT_TRUE(x87::run::g_doubles);
+
+  EXPECT_EQ(ImageAt(0x400000), &g_proc->img);
+  EXPECT_EQ(ImageAt(0x400000 + g_proc->img.image_size), nullptr);
+  EXPECT_EQ(g_proc->vm.Reserve(0x400000, 0x1000, false), 0u);
+}
+
+TEST_F(ProcessStart, EndsWithAMessageWhenItCannotRun) {
+  const auto dies = testing::ExitedWithCode(3);
+  EXPECT_EXIT(RunProcess({.id = "qv"}, folder / "none.exe", folder, ""), dies, "FATAL: .*none.exe");
+  const uint32_t callbacks =
+      exe.AddSection(".data", std::string(16, '\1'), test::PeBuilder::kWritable);
+  exe.AddTls(callbacks, callbacks, callbacks, callbacks);
+  EXPECT_EXIT(Run(), dies, "FATAL: game.exe has TLS callbacks: not supported\n");
+  RegisterLiftedFunctions(nullptr, 0);
+  exe.directories[9] = {};
+  EXPECT_EXIT(Run(), dies, "FATAL: no lifted code registered");
+}
+
+}  // namespace
+}  // namespace recomp
