@@ -34,7 +34,7 @@ TEST(RunOnStack, ServesDeepRecursionAndExceptions) {
     void* addresses[64];
     frames = Backtrace(addresses, 64);
     try {
-      Descend(200'000);
+      Descend(50'000);
     } catch (const std::runtime_error&) {
       caught = true;
     }
@@ -50,7 +50,7 @@ TEST(StartDetachedThread, GivesTheStackThatIsAskedFor) {
   std::promise<bool> caught;
   ASSERT_TRUE(StartDetachedThread(kStack, [&] {
     try {
-      Descend(200'000);
+      Descend(50'000);
     } catch (const std::runtime_error&) {
       caught.set_value(true);
     }

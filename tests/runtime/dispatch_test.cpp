@@ -2,8 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <atomic>
+#include <array>
 #include <future>
 #include <string>
 #include <vector>
@@ -103,10 +102,13 @@ TEST(Dispatch, FunctionsImportsAndCallbacksCallEachOtherOnSeveralThreads) {
 }
 
 // A guest loop made of jumps: ecx counts down, and each round notes where the host stack is.
-std::vector<const void*> g_host_frames;
+uintptr_t g_lowest_frame = UINTPTR_MAX;
+uintptr_t g_highest_frame = 0;
 
 void f_00401040(Ctx& c) {
-  g_host_frames.push_back(__builtin_frame_address(0));
+  const auto frame = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+  g_lowest_frame = frame < g_lowest_frame ? frame : g_lowest_frame;
+  g_highest_frame = frame > g_highest_frame ? frame : g_highest_frame;
   if (--c.ecx == 0) {
     c.esp += 4;
     return;
@@ -116,11 +118,10 @@ void f_00401040(Ctx& c) {
 
 TEST(Dispatch, JumpsDoNotGrowTheHostStack) {
   GuestProcess guest({{kStep, f_00401040}});
-  g_host_frames.reserve(1'000'000);
   guest.ctx().ecx = 1'000'000;
   guest.Call(kStep);
-  EXPECT_EQ(g_host_frames.size(), 1'000'000u);
-  EXPECT_EQ(std::ranges::min(g_host_frames), std::ranges::max(g_host_frames));
+  EXPECT_EQ(guest.ctx().ecx, 0u);
+  EXPECT_EQ(g_lowest_frame, g_highest_frame);
 }
 
 TEST(Dispatch, EndsTheProgramWhereNoCodeIs) {

@@ -143,8 +143,8 @@ const hle::Registrar r_Write("test.dll", "Write", 1, hle_Write);
 class GuestExceptions : public testing::Test {
  protected:
   u32 Raise(u32 code, u32 flags = 0, std::vector<u32> values = {}) {
-    const u32 array = guest.Alloc(4 * values.size() + 4);
-    std::memcpy(GPtr(array), values.data(), 4 * values.size());
+    const u32 array = guest.Alloc(4 * values.size());
+    for (size_t i = 0; i < values.size(); ++i) Wr32(array + 4 * i, values[i]);
     return guest.Call("kernel32.dll", "RaiseException", code, flags, values.size(), array);
   }
 
