@@ -1,7 +1,5 @@
 #include "runtime/guest_process.h"
 
-#include <gtest/gtest.h>
-
 #include <algorithm>
 #include <array>
 #include <cstdlib>
@@ -9,6 +7,7 @@
 #include <utility>
 
 #include "runtime/hle/kernel32/heap.h"
+#include "runtime/log.h"
 #include "runtime/process.h"
 #include "runtime/process_start.h"
 
@@ -84,7 +83,8 @@ void MakeProcess() {
   constexpr uint64_t kTextSize = GuestProcess::kCodeSize + kMaxFunctions * kFunctionStep;
   image.image_size = GuestProcess::kCode - kImageBase + kTextSize;
   image.sections = {{.name = ".text", .va = GuestProcess::kCode, .vsize = kTextSize}};
-  if (!g_proc->mem.Commit(kImageBase, image.image_size, Prot::RWX)) std::abort();
+  if (!g_proc->mem.Commit(kImageBase, image.image_size, Prot::RWX))
+    FatalF("no memory for the image");
 }
 
 }  // namespace
@@ -108,10 +108,7 @@ GuestProcess::GuestProcess(std::vector<LiftedFn> functions) {
 }
 
 gaddr GuestProcess::Function(int32_t nargs, std::function<uint32_t(Ctx&)> body) {
-  if (g_function_count == kMaxFunctions) {
-    ADD_FAILURE() << "a test may have " << kMaxFunctions << " guest functions";
-    std::abort();
-  }
+  if (g_function_count == kMaxFunctions) FatalF("more than %zu guest functions", kMaxFunctions);
   g_functions[g_function_count] = {nargs, std::move(body)};
   return kFunctions + kFunctionStep * g_function_count++;
 }

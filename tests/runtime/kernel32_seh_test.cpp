@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "runtime/guarded_call.h"
 #include "runtime/guest_process.h"
 #include "runtime/lifted.h"
 #include "runtime/process.h"
@@ -15,10 +16,8 @@
 namespace recomp {
 namespace {
 
-using lift::Ld;
-using lift::St;
 using lift::u32;
-using lift::u8;
+using namespace test;
 
 constexpr u32 kContinueExecution = 0, kContinueSearch = 1;
 constexpr u32 kAccessViolation = 0xC0000005;
@@ -66,68 +65,6 @@ class Registration {
   u32 address_;
 };
 
-constexpr u32 kRead = 0x401000, kGuarded = 0x401100, kHandlerBlock = 0x401180;
-constexpr u32 kCaught = 0xCA11ED;
-
-// Reads the word at the address in ecx: a leaf, whose first access may fault.
-void f_00401000(Ctx& c) {
-  c.eax = Ld<u32>(g_guest_base, c.ecx);
-  c.esp += 4;
-}
-
-// Calls [esp + 4] with ecx = [esp + 8], guarded by the handler [esp + 12]. When that handler
-// continues in this frame, the result is kCaught. The frame: the registration record lies 8 bytes
-// below ebp.
-void f_00401100(Ctx& c) {
-  u8* const b = g_guest_base;
-  const u32 fs = c.fs_base;
-  u32 esp = c.esp, ebp = c.ebp;
-  const u32 caller_ebp = ebp;
-  try {
-    esp -= 4;
-    St<u32>(b, esp, ebp);
-    ebp = esp;
-    esp -= 8;
-    St<u32>(b, esp + 4, Ld<u32>(b, ebp + 16));
-    St<u32>(b, esp, Ld<u32>(b, fs));
-    St<u32>(b, fs, esp);
-
-    c.ecx = Ld<u32>(b, ebp + 12);
-    const u32 target = Ld<u32>(b, ebp + 8);
-    u32 result;
-    if (target == 0) {
-      c.esp = esp;
-      c.ebp = ebp;
-      result = Ld<u32>(b, c.ecx);  // faults right here
-    } else {
-      esp -= 4;
-      St<u32>(b, esp, 0x401140);
-      c.esp = esp;
-      c.ebp = ebp;
-      Dispatch(c, target, 0x40113E);
-      ebp = c.ebp;
-      result = c.eax;
-    }
-
-    St<u32>(b, fs, Ld<u32>(b, ebp - 8));
-    c.eax = result;
-    c.esp = ebp + 8;
-    c.ebp = Ld<u32>(b, ebp);
-  } catch (const GuestResume& r) {
-    if (r.ebp != ebp || r.ebp == caller_ebp) throw;
-    Resume(c, r);
-  }
-}
-
-// The handler block of the function above, and its end.
-void f_00401180(Ctx& c) {
-  u8* const b = g_guest_base;
-  St<u32>(b, c.fs_base, Ld<u32>(b, c.ebp - 8));
-  c.eax = kCaught;
-  c.esp = c.ebp + 8;
-  c.ebp = Ld<u32>(b, c.ebp);
-}
-
 // Calls the guest function that it gets.
 uint64_t hle_Call(Ctx& c) {
   return CallGuest(c, hle::Arg(c, 0), {});
@@ -148,7 +85,7 @@ class GuestExceptions : public testing::Test {
     return guest.Call("kernel32.dll", "RaiseException", code, flags, values.size(), array);
   }
 
-  GuestProcess guest{{{kRead, f_00401000}, {kGuarded, f_00401100}, {kHandlerBlock, f_00401180}}};
+  GuestProcess guest{{kGuardedCallFunctions.begin(), kGuardedCallFunctions.end()}};
 };
 
 TEST_F(GuestExceptions, ContinueWithTheRegistersThatTheHandlerLeft) {
@@ -287,14 +224,11 @@ TEST_F(GuestExceptions, DescribeWhatNobodyCaught) {
 
 class AccessViolations : public GuestExceptions {
  protected:
-  // Does what the run-time library of a guest does to continue in the frame that registered the
-  // handler.
   static u32 Catch(Ctx& c) {
     const Raised raised(c);
     if (raised.record.flags != 0) return kContinueSearch;
     CallGuest(c, hle::ThunkFor("kernel32.dll", "RtlUnwind"), {raised.frame, 0, hle::Arg(c, 0), 0});
-    c.ebp = raised.frame + 8;
-    throw GuestResume{kHandlerBlock, c.ebp, 0x401300};
+    ContinueInHandlerBlock(c, raised.frame);
   }
 
   u32 CallGuarded(gaddr function, u32 ecx, gaddr handler) {
