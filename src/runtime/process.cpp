@@ -8,6 +8,7 @@
 #include "runtime/dispatch.h"
 #include "runtime/environment.h"
 #include "runtime/hle/hle.h"
+#include "runtime/hle/kernel32/paths.h"
 #include "runtime/hle/kernel32/start_state.h"
 #include "runtime/log.h"
 #include "runtime/process_start.h"
@@ -72,6 +73,16 @@ void StartExecutableTls() {
   Wr32(g_proc->img.tls.index_va, 0);
 }
 
+void MapLiftedDlls() {
+  for (const GameConfig::LiftedDll& dll : g_proc->game.lifted_dlls) {
+    Module& module = g_proc->modules.emplace_back();
+    module.name = hle::NormaliseDll(dll.name);
+    module.host_path = HostPath(GuestGameDir() + "\\" + dll.name, PathAccess::kRead);
+    module.base = dll.base;
+    MapModule(module);
+  }
+}
+
 // Each guest call costs a host frame, more than the host gives its main thread.
 uint32_t RunOnLargeStack(const std::function<uint32_t()>& body) {
   const size_t guard = platform::PageSize();
@@ -127,6 +138,7 @@ uint32_t RunProcess(const GameConfig& config, const std::string& exe_path,
   if (!g_proc->img.Load(exe_path, g_proc->mem, error, 0, hle::ImportThunk)) {
     FatalF("%s", error.c_str());
   }
+  MapLiftedDlls();
   FurnishGuest();
   Thread& main_thread = CreateGuestThread(g_proc->img.stack_reserve);
   return RunOnLargeStack([&] { return RunGuestThread(main_thread, g_proc->img.entry, nullptr); });

@@ -23,7 +23,7 @@ using lift::St;
 using lift::u32;
 using lift::u8;
 
-constexpr u32 kEntry = 0x401000, kDescend = 0x401100;
+constexpr u32 kEntry = 0x401000, kDescend = 0x401100, kDllEntry = 0x10001000;
 constexpr u32 kDepth = 1'000'000;
 
 u32 g_import = 0;  // the import table entry that the entry point calls through
@@ -58,7 +58,8 @@ void f_00401000(Ctx& c) {
   for (size_t i = 0; i < kFields.size(); ++i) {
     g_process_block[i] = Ld<u32>(b, block + kFields[i]);
   }
-  g_tls_variable = Ld<u32>(b, Ld<u32>(b, Ld<u32>(b, c.fs_base + 0x2C)));
+  const u32 tls = Ld<u32>(b, Ld<u32>(b, c.fs_base + 0x2C));
+  if (tls != 0) g_tls_variable = Ld<u32>(b, tls);
 
   c.esp -= 4;
   St<u32>(b, c.esp, 0x401010);
@@ -73,7 +74,14 @@ void f_00401000(Ctx& c) {
   c.esp += 4;
 }
 
-constexpr LiftedFn kFunctions[] = {{kEntry, f_00401000}, {kDescend, f_00401100}};
+// The entry point of a DLL.
+void f_10001000(Ctx& c) {
+  c.eax = 1;
+  c.esp += 16;
+}
+
+constexpr LiftedFn kFunctions[] = {
+    {kEntry, f_00401000}, {kDescend, f_00401100}, {kDllEntry, f_10001000}};
 
 class ProcessStart : public testing::Test {
  protected:
@@ -86,18 +94,21 @@ class ProcessStart : public testing::Test {
     exe.entry = exe.AddSection(".text", std::string(0x1000, '\xCC'), test::PeBuilder::kCode);
     exe.stack_reserve = 8 << 20;
     exe.AddImports({{"TEST.dll", {"Answer"}}});
+    // The address table, one entry and a zero, is the last thing in the import section.
+    g_import =
+        static_cast<u32>(exe.image_base) + exe.sections.back().rva + exe.sections.back().vsize - 8;
   }
   ~ProcessStart() override { std::filesystem::remove_all(folder); }
 
   uint32_t Run() {
     const std::string path = folder / "game.exe";
     exe.Write(path);
-    return RunProcess({.id = "qv", .guest_dir = "C:\\Game", .exe_name = "game.exe"}, path, folder,
-                      "");
+    return RunProcess(config, path, folder, "");
   }
 
   std::filesystem::path folder;
   test::PeBuilder exe;
+  GameConfig config{.id = "qv", .guest_dir = "C:\\Game", .exe_name = "game.exe"};
 };
 
 TEST_F(ProcessStart, RunsTheEntryPoint) {
@@ -107,13 +118,6 @@ TEST_F(ProcessStart, RunsTheEntryPoint) {
   data.Append<uint32_t>(0xBAD);
   const uint32_t rva = exe.AddSection(".data", data.data(), test::PeBuilder::kWritable);
   exe.AddTls(rva, rva + 4, rva + 4);
-  g_import = 0;
-  for (const auto& section : exe.sections) {
-    // The address table is the last thing in the import section.
-    if (section.name == ".idata") {
-      g_import = static_cast<u32>(exe.image_base) + section.rva + section.vsize - 8;
-    }
-  }
   ::setenv("QV_X87_RUNS", "0", 1);
   ::setenv("QV_X87_DOUBLE", "", 1);
 
@@ -129,6 +133,27 @@ TEST_F(ProcessStart, RunsTheEntryPoint) {
   EXPECT_EQ(ImageAt(0x400000), &g_proc->img);
   EXPECT_EQ(ImageAt(0x400000 + g_proc->img.image_size), nullptr);
   EXPECT_EQ(g_proc->vm.Reserve(0x400000, 0x1000, false), 0u);
+}
+
+TEST_F(ProcessStart, MapsFurtherTranslatedImages) {
+  test::PeBuilder dll;
+  dll.characteristics |= test::PeBuilder::kDll;
+  dll.image_base = 0x10000000;
+  dll.entry = dll.AddSection(".text", std::string(0x100, '\xCC'), test::PeBuilder::kCode);
+  const uint32_t data = dll.AddSection(".data", std::string(16, '\7'), test::PeBuilder::kWritable);
+  dll.Write(folder / "Extra.dll");
+  config.lifted_dlls = {{"Extra.DLL", 0x10000000}};
+  Run();
+
+  Module& module = g_proc->modules.front();
+  EXPECT_EQ(module.name, "extra.dll");
+  EXPECT_EQ(ImageAt(0x10001000), &module.img);
+  EXPECT_EQ(CallGuest(CreateGuestThread(0).ctx, kDllEntry, {0x10000000, 1, 0}), 1u);
+
+  // Mapped afresh, it has its first contents again.
+  Wr32(0x10000000 + data, 0);
+  MapModule(module);
+  EXPECT_EQ(Rd32(0x10000000 + data), 0x07070707u);
 }
 
 TEST_F(ProcessStart, EndsWithAMessageWhenItCannotRun) {
