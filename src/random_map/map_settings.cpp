@@ -7,6 +7,7 @@
 
 #include "random_map/ascii.h"
 #include "random_map/catalog.h"
+#include "random_map/little_endian.h"
 #include "random_map/resources.h"
 #include "random_map/template_library.h"
 
@@ -87,8 +88,8 @@ class RulesReader {
   void Skip(size_t n) { at_ += n; }
   uint8_t U8() { return payload_[at_++]; }
   uint16_t U16() {
-    const uint8_t low = U8();
-    return static_cast<uint16_t>(low | U8() << 8);
+    Skip(2);
+    return ReadU16(&payload_[at_ - 2]);
   }
   // False when the payload ends inside the text.
   bool Text(std::string& text) {
@@ -174,22 +175,26 @@ void ReadTemplate(std::string_view head, MapSetup& setup) {
   setup.template_name = name.substr(0, name.find(kTemplateSum));
 }
 
+// Reads an item such as "red Edwin". Of heroes of one name the last is taken.
+void ReadHero(const Catalog& catalog, std::string_view item, std::vector<PlayerSetup>& players) {
+  const size_t space = std::min(item.find(' '), item.size());
+  const auto* colour = std::find(std::begin(kColours), std::end(kColours), item.substr(0, space));
+  const size_t player = static_cast<size_t>(colour - std::begin(kColours));
+  if (space == item.size() || player >= players.size() || players[player].faction < 0) return;
+  const std::vector<HeroChoice>& heroes = catalog.Heroes(players[player].faction);
+  for (size_t hero = 0; hero < heroes.size(); ++hero) {
+    if (heroes[hero].name == item.substr(space + 1)) {
+      players[player].hero = static_cast<int32_t>(hero);
+    }
+  }
+}
+
 void ReadHeroes(const Catalog& catalog, std::string_view list, std::vector<PlayerSetup>& players) {
   if (list.ends_with('.')) list.remove_suffix(1);
   while (!list.empty()) {
     const std::string_view item = list.substr(0, list.find(", "));
+    ReadHero(catalog, item, players);
     list.remove_prefix(std::min(item.size() + 2, list.size()));
-    for (size_t i = 0; i < players.size(); ++i) {
-      const std::string_view colour = kColours[i];
-      if (!item.starts_with(colour) || !item.substr(colour.size()).starts_with(' ')) continue;
-      if (players[i].faction < 0) break;
-      const std::string_view name = item.substr(colour.size() + 1);
-      const std::vector<HeroChoice>& heroes = catalog.Heroes(players[i].faction);
-      for (size_t hero = 0; hero < heroes.size(); ++hero) {
-        if (heroes[hero].name == name) players[i].hero = static_cast<int32_t>(hero);
-      }
-      break;
-    }
   }
 }
 

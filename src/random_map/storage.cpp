@@ -15,7 +15,7 @@ namespace {
 
 namespace platform = recomp::platform;
 
-// Where a pattern has 0, a name has any digit.
+// How the names begin; where a pattern has 0, a name has any digit.
 constexpr std::string_view kShape = "rm_00-00-00_00-00-00_";
 constexpr std::string_view kHead = "_random_map_";
 constexpr std::string_view kTail = ".qvc";
@@ -63,32 +63,34 @@ std::FILE* CreateTemp(const std::string& path, std::string& temp) {
   for (int other = 0;; ++other) {
     temp = path + ".part" + (other == 0 ? "" : std::to_string(other));
     std::FILE* file = std::fopen(temp.c_str(), "wbx");
-    std::error_code ignored;
-    if (file || errno != EEXIST || !std::filesystem::is_regular_file(temp, ignored)) return file;
+    if (file || errno != EEXIST) return file;
   }
 }
 
-std::error_code WriteAndClose(std::FILE* file, std::span<const uint8_t> bytes) {
-  errno = 0;
+// Writes the bytes to a new file beside the path, and on to the disk.
+std::error_code WriteTemp(const std::string& path, std::span<const uint8_t> bytes,
+                          std::string& temp) {
+  std::FILE* file = CreateTemp(path, temp);
+  if (!file) return LastError();
   std::error_code error;
   if (std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size()) error = LastError();
   if (!error) error = platform::SyncFile(file);
   if (std::fclose(file) != 0 && !error) error = LastError();
+  if (error) std::remove(temp.c_str());
   return error;
 }
 
 using Move = std::error_code(const std::filesystem::path&, const std::filesystem::path&);
 
-bool Write(const std::string& path, std::span<const uint8_t> bytes, Move& move,
-           std::string* error) {
+bool WriteAndMove(const std::string& path, std::span<const uint8_t> bytes, Move& move,
+                  std::string* error) {
   std::string temp;
-  std::FILE* file = CreateTemp(path, temp);
-  if (!file) return Fail(LastError(), error);
-  std::error_code reason = WriteAndClose(file, bytes);
-  if (!reason) reason = move(temp, path);
-  if (!reason) return true;
-  std::remove(temp.c_str());
-  return Fail(reason, error);
+  if (const std::error_code reason = WriteTemp(path, bytes, temp)) return Fail(reason, error);
+  if (const std::error_code reason = move(temp, path)) {
+    std::remove(temp.c_str());
+    return Fail(reason, error);
+  }
+  return true;
 }
 
 }  // namespace
@@ -136,11 +138,11 @@ bool WriteNewFile(const std::string& path, std::span<const uint8_t> bytes, std::
   if (std::filesystem::exists(path, ignored)) {
     return Fail(std::make_error_code(std::errc::file_exists), error);
   }
-  return Write(path, bytes, platform::MoveWithoutReplacing, error);
+  return WriteAndMove(path, bytes, platform::MoveWithoutReplacing, error);
 }
 
 bool ReplaceFile(const std::string& path, std::span<const uint8_t> bytes, std::string* error) {
-  return Write(path, bytes, platform::MoveReplacing, error);
+  return WriteAndMove(path, bytes, platform::MoveReplacing, error);
 }
 
 }  // namespace qv::random_map
