@@ -8,7 +8,6 @@
 namespace recomp::x87 {
 
 inline constexpr uint64_t kJ = uint64_t{1} << 63;      // the explicit integer bit
-inline constexpr uint64_t kHalf = uint64_t{1} << 63;   // one half of what 64 bits leave off
 inline constexpr uint64_t kQuiet = uint64_t{1} << 62;  // tells a quiet NaN from a signalling one
 inline constexpr uint32_t kSignBit = 0x8000;
 inline constexpr int kMaxExp = 0x7FFF;  // infinities and NaNs
@@ -37,9 +36,6 @@ constexpr bool IsDenormal(F80 v) {
 }
 constexpr bool IsNormal(F80 v) {
   return BiasedExp(v) != 0 && BiasedExp(v) != kMaxExp && (v.sig & kJ) != 0;
-}
-constexpr bool IsNormalOrZero(F80 v) {
-  return IsNormal(v) || IsZero(v);
 }
 constexpr bool IsInf(F80 v) {
   return BiasedExp(v) == kMaxExp && v.sig == kJ;
