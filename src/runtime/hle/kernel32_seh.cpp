@@ -10,6 +10,7 @@
 #include "platform/host_thread.h"
 #include "runtime/environment.h"
 #include "runtime/hle/hle.h"
+#include "runtime/hle/seh64.h"
 #include "runtime/log.h"
 #include "runtime/process.h"
 #include "runtime/thread.h"
@@ -260,7 +261,16 @@ std::string DescribeCxxException(const ExceptionRecord& exception) {
   return description;
 }
 
+uint64_t RaiseException64(Ctx& c) {
+  const uint32_t count = Arg(c, 3) != 0 ? std::min(Arg32(c, 2), kMaxParameters) : 0;
+  std::array<uint64_t, kMaxParameters> values{};
+  for (uint32_t i = 0; i < count; ++i) values[i] = Rd64(Arg(c, 3) + 8 * i);
+  seh64::Raise(c, Arg32(c, 0), Arg32(c, 1), values.data(), count, seh64::AtReturn(c));
+  return c.rax;
+}
+
 uint64_t hle_RaiseException(Ctx& c) {
+  if (g_proc->x64) return RaiseException64(c);
   const uint32_t return_address = static_cast<uint32_t>(ReturnAddress(c));
   const uint32_t code = Arg32(c, 0);
   const uint32_t flags = Arg32(c, 1);
@@ -275,7 +285,7 @@ uint64_t hle_RaiseException(Ctx& c) {
   FatalF("unhandled guest exception %08X raised from %08X (params %u: %08X %08X)", code,
          return_address, count, exception.parameters[0], exception.parameters[1]);
 }
-const Registrar r_RaiseException("kernel32.dll", "RaiseException", 4, hle_RaiseException);
+const Registrar r_RaiseException("kernel32.dll", "RaiseException", 4, hle_RaiseException, kAlso64);
 
 // Tells the handlers in front of the target frame that their frames end, and takes their records
 // off the chain. The guest itself then jumps to where it goes on.
