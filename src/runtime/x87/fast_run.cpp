@@ -4,8 +4,7 @@
 
 namespace recomp::x87::run {
 
-bool FastRun::RoundedUp(const Last& last) {
-  const auto [kind, a, b, r] = last;
+bool FastRun::RoundedUp(Last::Kind kind, double a, double b, double r) {
   double error = 0;  // the exact result less r, or a number of the same sign
   switch (kind) {
     case Last::kNone:

@@ -193,7 +193,8 @@ class FastRun {
     enum Kind { kNone, kSum, kProduct, kQuotient, kSqrt } kind = kNone;
     double a = 0, b = 0, r = 0;
   };
-  static bool RoundedUp(const Last& last);
+  // By value: an address would keep the whole run in memory.
+  static bool RoundedUp(Last::Kind kind, double a, double b, double r);
 
   X87_INLINE static bool IsOrdinary(uint32_t bits) {
     const uint32_t magnitude = bits << 1;
@@ -297,7 +298,8 @@ class FastRun {
   }
 
   X87_INLINE uint32_t Sw() const {
-    const bool c1 = last_.kind == Last::kNone ? c1_ : RoundedUp(last_);
+    const bool c1 =
+        last_.kind == Last::kNone ? c1_ : RoundedUp(last_.kind, last_.a, last_.b, last_.r);
     return (sw_ & ~uint32_t{kC1}) | (c1 ? kC1 : 0);
   }
 
