@@ -61,6 +61,8 @@ function(kestrune_translated_units library)
   add_library(${library} OBJECT ${ARGN})
   target_include_directories(${library} PRIVATE ${CMAKE_SOURCE_DIR}/src)
   target_link_libraries(${library} PRIVATE kestrune_translated_form)
+  # They only ever become part of a program, and reach its globals more quickly for it.
+  target_compile_options(${library} PRIVATE -fPIE)
 endfunction()
 
 # kestrune_translate(LIBRARY NAME): the object library of NAME.exe's translated functions.

@@ -14,6 +14,7 @@
 #include "runtime/dispatch.h"
 #include "runtime/flags.h"
 #include "runtime/guest.h"
+#include "runtime/x87/fast_run.h"
 
 // Locals that an operation changes stay in host registers only if it is expanded in place.
 #define KESTRUNE_OP [[gnu::always_inline]] inline
@@ -133,6 +134,16 @@ KESTRUNE_OP u32 PackSub(const Fl& f, u32 before) {
       : "r"(static_cast<T>(f.a)), "r"(static_cast<T>(f.b))
       : "cc");
   return HostFlags(word, before);
+}
+
+// After INC and DEC, which keep the carry.
+template <class T>
+KESTRUNE_OP u32 PackInc(const Fl& f, u32 before) {
+  return (PackAdd<T>(f, before) & ~1u) | f.cf;
+}
+template <class T>
+KESTRUNE_OP u32 PackDec(const Fl& f, u32 before) {
+  return (PackSub<T>(f, before) & ~1u) | f.cf;
 }
 
 template <class T>

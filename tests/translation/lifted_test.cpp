@@ -170,6 +170,10 @@ TEST(LiftedFlags, TheShortWaysToPackThemAgree) {
     ASSERT_EQ(PackAdd<u32>(f, before), Pack(f, before));
     Sub(f, a, b);
     ASSERT_EQ(PackSub<u32>(f, before), Pack(f, before));
+    Inc(f, a);
+    ASSERT_EQ(PackInc<u32>(f, before), Pack(f, before));
+    Dec<u16>(f, a);
+    ASSERT_EQ(PackDec<u16>(f, before), Pack(f, before));
     Add<u8>(f, a, b);
     ASSERT_EQ(PackAdd<u8>(f, before), Pack(f, before));
     Logic<u16>(f, a & b);

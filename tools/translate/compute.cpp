@@ -37,6 +37,10 @@ class Computation {
     switch (insn_.id) {
       case X86_INS_ADD:
         return "PackAdd<" + TypeOf(To()) + ">";
+      case X86_INS_INC:
+        return "PackInc<" + TypeOf(To()) + ">";
+      case X86_INS_DEC:
+        return "PackDec<" + TypeOf(To()) + ">";
       case X86_INS_SUB:
       case X86_INS_CMP:
       case X86_INS_NEG:

@@ -2,6 +2,7 @@
 
 #include "translate/compute.h"
 #include "translate/operands.h"
+#include "translate/run.h"
 
 namespace translate {
 namespace {
@@ -9,7 +10,7 @@ namespace {
 // Stands in a text where the context must be completed. Which registers that takes is known only
 // when the whole function has been read.
 constexpr char kComplete = '\1';
-constexpr uint8_t kEsp = 1 << 4;
+constexpr uint8_t kEsp = 1 << 4, kEbp = 1 << 5;
 
 std::string Label(uint32_t va) {
   return "L_" + Hex(va).substr(2);
@@ -21,6 +22,18 @@ bool LinksExceptionRecord(const Insn& insn) {
          to.mem.base == X86_REG_INVALID && to.mem.index == X86_REG_INVALID && to.mem.disp == 0;
 }
 
+// The registers that the address of a memory operand is made of.
+uint8_t RegistersInAddress(const Insn& insn) {
+  uint8_t registers = 0;
+  for (int i = 0; i < insn.x86.op_count; ++i) {
+    if (insn.op(i).type != X86_OP_MEM) continue;
+    for (const unsigned reg : {insn.op(i).mem.base, insn.op(i).mem.index}) {
+      if (RegisterIndex(reg) >= 0) registers |= 1 << RegisterIndex(reg);
+    }
+  }
+  return registers;
+}
+
 struct Step {
   std::string text;
   uint8_t writes = 0;        // registers that it changes before it completes the context
@@ -28,6 +41,11 @@ struct Step {
   bool reloads = false;      // it ends with everything taken from the context
   std::vector<uint32_t> to;  // where the function can go on
 };
+
+// Every access to guest memory names its base.
+bool TouchesMemory(const Step& step) {
+  return step.text.find("(b, ") != std::string::npos;
+}
 
 // How the context lags behind the function's locals.
 struct Lag {
@@ -55,6 +73,7 @@ class FunctionWriter {
       if (KeepsCarriedFlags(insn)) keeps_carried_flags_ = true;
     }
     for (const auto& [va, insn] : function.insns) steps_[va] = Translate(insn);
+    JoinRuns();
   }
 
   void Write(std::ostream& out, const std::string& name);
@@ -62,6 +81,7 @@ class FunctionWriter {
  private:
   Step Translate(const Insn& insn);
   void Transfer(const Insn& insn, Step& step);
+  void JoinRuns();
   void Divide(const Insn& insn, Step& step);
   std::string Reload() const;
   std::string GoTo(const Insn& from, uint32_t target, Step& step);
@@ -223,6 +243,38 @@ Step FunctionWriter::Translate(const Insn& insn) {
     }
   }
   return step;
+}
+
+// Joins x87 instructions into runs, which take the place of the first. Instructions between them go
+// on behind the run, if it makes no difference when they are carried out.
+void FunctionWriter::JoinRuns() {
+  for (auto at = function_.insns.begin(); at != function_.insns.end();) {
+    Run run;
+    std::vector<Step*> members;
+    uint8_t moved_writes = 0;
+    auto next = at;
+    for (; next != function_.insns.end(); ++next) {
+      const Insn& insn = next->second;
+      Step& step = steps_.at(next->first);
+      if (next != at && (labels_.contains(next->first) || std::prev(next)->second.next != insn.va))
+        break;
+      const X87 what = DecodeX87(insn);
+      if (what.kind != X87::None) {
+        if ((moved_writes & RegistersInAddress(insn)) != 0 || !run.Add(insn, what)) break;
+        members.push_back(&step);
+      } else if (members.empty() || code_.FlowOf(insn) != Flow::Next || TouchesMemory(step) ||
+                 (step.writes & (kEsp | kEbp)) != 0) {
+        break;
+      } else {
+        moved_writes |= step.writes;
+      }
+    }
+    if (run.size() > 0) {
+      for (Step* const member : members) member->text.clear();
+      members.front()->text = run.Text();
+    }
+    at = next == at ? std::next(at) : next;
+  }
 }
 
 // What the context lacks before each instruction.

@@ -182,88 +182,90 @@ X87 DecodeX87(const Insn& insn) {
   return second < 0xC0 ? WithMemory(opcode, second >> 3 & 7) : WithRegister(opcode, second);
 }
 
-std::string ExactX87(const Insn& insn, const X87& what) {
-  const auto call = [](const std::string& function, const std::string& args = "") {
-    return "x87::" + function + "(c.fpu" + (args.empty() ? "" : ", " + args) + ")";
-  };
+X87Call CallOf(const Insn& insn, const X87& what) {
   const std::string i = std::to_string(what.i), op = "x87::Op::" + what.name;
   const std::string quiet = what.quiet ? ", true" : ", false";
+  const std::string& format = what.memory.name;
   std::string address, memory;
   if (insn.x86.op_count > 0 && insn.op(0).type == X86_OP_MEM) {
     address = AddressOf(insn.op(0));
     memory = "Ld<" + what.memory.type + ">(b, " + address + ")";
   }
-  const auto store = [&](const std::string& type, const std::string& value) {
-    return "St<" + type + ">(b, " + address + ", " + value + ");";
-  };
-  const std::string& format = what.memory.name;
-  std::string text;
   switch (what.kind) {
     case X87::None:
     case X87::Nothing:
-      return "";
+      break;
     case X87::Plain:
-      text = call(what.name) + ";";
-      break;
+      return {what.name, ""};
     case X87::Load:
-      text = call("Load" + format, memory) + ";";
-      break;
+      return {"Load" + format, memory};
     case X87::Store:
-      text = store(what.memory.type, call("Store" + format));
-      break;
+      return {"Store" + format, ""};
     case X87::Arith:
-      text = call("Arith" + format, op + ", " + memory) + ";";
-      break;
+      return {"Arith" + format, op + ", " + memory};
     case X87::Compare:
-      text = call("Compare" + format, memory) + ";";
-      break;
+      return {"Compare" + format, memory};
     case X87::LoadConst:
-      text = call("LoadConst", "x87::Const::" + what.name) + ";";
-      break;
+      return {"LoadConst", "x87::Const::" + what.name};
     case X87::LoadSt:
-      text = call("LoadSt", i) + ";";
-      break;
+      return {"LoadSt", i};
     case X87::StoreSt:
-      text = call("StoreSt", i) + ";";
-      break;
+      return {"StoreSt", i};
     case X87::Xch:
-      text = call("Xch", i) + ";";
-      break;
+      return {"Xch", i};
     case X87::Free:
-      text = call("Free", i) + ";";
-      break;
+      return {"Free", i};
     case X87::ArithToSt0:
-      text = call("ArithSt0Sti", op + ", " + i) + ";";
-      break;
+      return {"ArithSt0Sti", op + ", " + i};
     case X87::ArithToSti:
-      text = call("ArithStiSt0", op + ", " + i) + ";";
-      break;
+      return {"ArithStiSt0", op + ", " + i};
     case X87::CompareSt:
-      text = call("CompareSt", i + quiet) + ";";
-      break;
+      return {"CompareSt", i + quiet};
     case X87::CompareToFlags:
-      text = "SetCompared(f, " + call("CompareStEFlags", i + quiet) + ");";
-      break;
+      return {"CompareStEFlags", i + quiet};
     case X87::CopyIf:
-      text = "if (" + what.name + ") " + call("CopySt", i) + ";";
-      break;
+      return {"CopySt", i};
     case X87::Image:
-      text = call(what.name, "b + u32(" + address + ")") + ";";
-      break;
+      return {what.name, "b + u32(" + address + ")"};
     case X87::StatusToAx:
-      text = "SetLow(eax, " + call("StatusWord") + ");";
-      break;
     case X87::StatusToMemory:
-      text = store("u16", call("StatusWord"));
-      break;
+      return {"StatusWord", ""};
     case X87::ControlToMemory:
-      text = store("u16", call("ControlWord"));
-      break;
+      return {"ControlWord", ""};
     case X87::ControlFromMemory:
-      text = call("SetControlWord", "Ld<u16>(b, " + address + ")") + ";";
-      break;
+      return {"SetControlWord", "Ld<u16>(b, " + address + ")"};
   }
-  for (int pop = 0; pop < what.pops; ++pop) text += " " + call("Pop") + ";";
+  return {};
+}
+
+std::string Deliver(const Insn& insn, const X87& what, const std::string& value) {
+  const auto store = [&](const std::string& type) {
+    return "St<" + type + ">(b, " + AddressOf(insn.op(0)) + ", " + value + ");";
+  };
+  switch (what.kind) {
+    case X87::Store:
+      return store(what.memory.type);
+    case X87::StatusToMemory:
+    case X87::ControlToMemory:
+      return store("u16");
+    case X87::StatusToAx:
+      return "SetLow(eax, " + value + ");";
+    case X87::CompareToFlags:
+      return "SetCompared(f, " + value + ");";
+    case X87::CopyIf:
+      return "if (" + what.name + ") " + value + ";";
+    default:
+      return value + ";";
+  }
+}
+
+std::string ExactX87(const Insn& insn, const X87& what) {
+  const X87Call call = CallOf(insn, what);
+  if (call.function.empty()) return "";
+  std::string text = Deliver(insn, what,
+                             "x87::" + call.function + "(c.fpu" +
+                                 (call.arguments.empty() ? "" : ", " + call.arguments) + ")");
+  for (int pop = 0; pop < what.pops; ++pop) text += " x87::Pop(c.fpu);";
   return text;
 }
 

@@ -48,6 +48,16 @@ struct X87 {
 
 X87 DecodeX87(const Insn& insn);
 
+// The unit's function for the instruction, and its arguments behind the unit itself.
+struct X87Call {
+  std::string function;
+  std::string arguments;
+};
+X87Call CallOf(const Insn& insn, const X87& what);
+
+// A statement that puts the value, which the call gives, where the guest wants it.
+std::string Deliver(const Insn& insn, const X87& what, const std::string& value);
+
 // The calls that do exactly what the instruction does on the thread's x87 state.
 std::string ExactX87(const Insn& insn, const X87& what);
 

@@ -1,0 +1,71 @@
+// Translated code beside the same C, compiled for the host with -O2. Both run in turn, and their
+// best times are compared, so that the ratio holds whatever else the machine does.
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <limits>
+
+#include "runtime/hle/hle.h"
+#include "runtime/process.h"
+#include "runtime/thread.h"
+
+extern "C" {
+#include "translated/work.h"
+}
+
+namespace recomp {
+namespace {
+
+template <class Run>
+int Time(double& best, Run run) {
+  const auto start = std::chrono::steady_clock::now();
+  const int result = run();
+  const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
+  best = std::min(best, time.count());
+  return result;
+}
+
+void Compare(benchmark::State& state, Work host, gaddr guest) {
+  double ours = std::numeric_limits<double>::infinity(), native = ours;
+  Ctx& ctx = CurrentThread()->ctx;
+  for (auto _ : state) {
+    const int result = Time(ours, [&] { return static_cast<int>(CallGuest(ctx, guest, {})); });
+    if (result != Time(native, host)) state.SkipWithError("the results differ");
+  }
+  state.counters["native_ms"] = native * 1e3;
+  state.counters["times_slower"] = ours / native;
+}
+
+uint64_t hle_Measure(Ctx& c) {
+  const struct {
+    const char* name;
+    Work work;
+  } all[] = {{"sort", Sorts},
+             {"hash", Hashes},
+             {"matrix_product", MultipliesMatrices},
+             {"recursion", CallsItself},
+             {"tree", WalksATree}};
+  gaddr guest = hle::Arg(c, 0);
+  for (const auto& [name, work] : all) {
+    benchmark::RegisterBenchmark(name, Compare, work, gaddr{Rd32(guest)});
+    guest += 4;
+  }
+  benchmark::RunSpecifiedBenchmarks();
+  return 0;
+}
+const hle::Registrar r_Measure("bench.dll", "Measure", 1, hle_Measure);
+
+}  // namespace
+}  // namespace recomp
+
+int main(int argc, char** argv) {
+  benchmark::Initialize(&argc, argv);
+  recomp::GameConfig config;
+  config.id = "qv";
+  config.guest_dir = "C:\\Bench";
+  config.exe_name = "translated.exe";
+  const std::filesystem::path exe = GUEST;
+  return static_cast<int>(recomp::RunProcess(config, exe, exe.parent_path(), ""));
+}

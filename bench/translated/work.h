@@ -1,0 +1,10 @@
+// Work for the guest and the host alike: each function is compiled for both.
+#pragma once
+
+typedef int (*Work)(void);
+
+int Sorts(void);
+int Hashes(void);
+int MultipliesMatrices(void);
+int CallsItself(void);
+int WalksATree(void);
