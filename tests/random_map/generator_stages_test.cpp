@@ -1,0 +1,248 @@
+// The generator's stages one by one, on maps that are painted or half finished.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "random_map/generator/state.h"
+#include "random_map/map_settings.h"
+#include "random_map/synthetic_catalog.h"
+#include "random_map/template.h"
+
+namespace qv::random_map {
+namespace {
+
+MapSetup TwoPlayers(int32_t size, bool underground) {
+  return {.size = size, .players = {{.human = true}, {}}, .underground = underground};
+}
+
+class Stages : public Generator {
+ public:
+  Stages(const MapSetup& setup, uint32_t seed, const Template* tpl = nullptr)
+      : Generator(SyntheticCatalog(), setup, seed, nullptr, tpl) {}
+
+  // One zone over the whole surface.
+  void PaintOneZone() {
+    centres_ = {{0, 0}};
+    zone_level_ = {0};
+    start_ = {false};
+    terrain_ = {GRASS};
+    std::fill(zone_.begin(), zone_.end(), 0);
+    zone_cells_ = {cells_};
+    bias_.assign(zone_.size(), 0.0);
+  }
+
+  size_t Pieces(const Cells& cells, const auto& directions) const {
+    std::vector<uint8_t> inside(zone_.size(), 0);
+    for (const Cell cell : cells) inside[cell] = 1;
+    std::vector<uint8_t> seen(zone_.size(), 0);
+    size_t pieces = 0;
+    for (const Cell cell : cells) {
+      if (seen[cell]) continue;
+      Piece(cell, directions, seen, [&](Cell nb) { return inside[nb] != 0; });
+      ++pieces;
+    }
+    return pieces;
+  }
+
+  using Generator::AStar;
+  using Generator::At;
+  using Generator::C;
+  using Generator::cells_;
+  using Generator::FillForests;
+  using Generator::FromScreen;
+  using Generator::L;
+  using Generator::links_;
+  using Generator::MakeLakes;
+  using Generator::MakeLinks;
+  using Generator::MakeWalls;
+  using Generator::MakeZones;
+  using Generator::Nb;
+  using Generator::OpenCells;
+  using Generator::path_side_;
+  using Generator::R;
+  using Generator::rng_;
+  using Generator::Screen;
+  using Generator::start_;
+  using Generator::state_;
+  using Generator::terrain_;
+  using Generator::TryPlace;
+  using Generator::Undo;
+  using Generator::undo_;
+  using Generator::view_;
+  using Generator::zone_;
+  using Generator::zone_cells_;
+  using Generator::ZoneLevel;
+};
+
+TEST(GeneratorStagesTest, TheGridIsADiamondThatTurnsIntoASquare) {
+  const MapSetup setup = TwoPlayers(76, true);
+  const Stages map(setup, 1);
+  EXPECT_EQ(map.cells_.size(), 2u * 2964);
+  EXPECT_EQ(map.At(0, 36, 0), kNoCell);
+  EXPECT_EQ(map.At(0, 39, 0), kNoCell);
+  EXPECT_EQ(map.At(37, 0, 1), 76 * 76 + 37 * 76);
+  EXPECT_EQ(map.Nb(map.At(75, 37, 0), 1, 0), kNoCell);
+  for (const Cell cell : map.cells_) {
+    const Pt p = map.Screen(cell);
+    EXPECT_LE(std::max(std::abs(p.x), std::abs(p.y)), 0.51);
+    EXPECT_EQ(map.FromScreen(p), std::pair(map.R(cell), map.C(cell)));
+  }
+}
+
+TEST(GeneratorStagesTest, FootprintsLieAlongTheRowsAndKeepApart) {
+  const MapSetup setup = TwoPlayers(76, false);
+  Stages map(setup, 1);
+  map.PaintOneZone();
+  const std::vector<uint8_t> empty = map.state_;
+
+  // Four rows by three columns, with a hole at row 1, column 2 and one entrance past the last row.
+  Footprint fp;
+  fp.w = 4;
+  fp.h = 3;
+  fp.blocked.assign(12, 1);
+  fp.blocked[2 * 4 + 1] = 0;
+  fp.entry = {{1, 1}, {4, 2}};
+  Cells entries;
+  ASSERT_TRUE(map.TryPlace(fp, 30, 40, 0, entries));
+  EXPECT_EQ(entries, Cells{map.At(34, 42, 0)});
+  EXPECT_EQ(map.state_[map.At(33, 42, 0)], BLOCK);
+  EXPECT_EQ(map.state_[map.At(31, 42, 0)], OCC);
+  EXPECT_EQ(map.state_[map.At(34, 42, 0)], RES);
+  EXPECT_EQ(map.state_[map.At(30, 43, 0)], FREE);
+
+  // A kept way may lie beside an object, another object may not, and a misfit changes nothing.
+  const std::vector<uint8_t> one_placed = map.state_;
+  const auto undo = map.undo_;
+  const Footprint post{.w = 1, .h = 1, .blocked = {1}, .blocked_count = 1};
+  EXPECT_FALSE(map.TryPlace(post, 29, 39, 0, entries));
+  EXPECT_FALSE(map.TryPlace(post, 34, 42, 0, entries));
+  EXPECT_FALSE(map.TryPlace(fp, 0, 37, 0, entries));
+  EXPECT_EQ(map.state_, one_placed);
+  EXPECT_EQ(map.undo_, undo);
+  map.Undo();
+  EXPECT_EQ(map.state_, empty);
+
+  map.state_[map.At(34, 42, 0)] = BLOCK;
+  EXPECT_FALSE(map.TryPlace(fp, 30, 40, 0, entries));
+  ASSERT_TRUE(map.TryPlace(post, 36, 42, 0, entries));
+}
+
+TEST(GeneratorStagesTest, PathsAreAsShortAsCanBe) {
+  const MapSetup setup = TwoPlayers(76, false);
+  Stages map(setup, 5);
+  map.PaintOneZone();
+  for (const Cell cell : map.cells_) map.state_[cell] = map.rng_.Below(3) == 0 ? WALL : FREE;
+  const Cell start = map.At(38, 38, 0);
+  map.state_[start] = RES;
+
+  const auto step = [](Direction d) { return d.dr != 0 && d.dc != 0 ? 1.41 : 1.0; };
+  std::map<Cell, double> cost{{start, 0}};
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (const auto& [cell, so_far] : std::map(cost)) {
+      for (const Direction d : kDir8) {
+        const Cell nb = map.Nb(cell, d.dr, d.dc);
+        if (nb == kNoCell || !Walkable(map.state_[nb])) continue;
+        const auto known = cost.find(nb);
+        if (known != cost.end() && known->second <= so_far + step(d) + 1e-9) continue;
+        cost[nb] = so_far + step(d);
+        changed = true;
+      }
+    }
+  }
+
+  for (int i = 0; i < 200; ++i) {
+    const Cell goal = map.rng_.Choice(map.cells_);
+    const Cells path = map.AStar(0, start, {goal});
+    ASSERT_EQ(path.empty(), !cost.contains(goal));
+    if (path.empty()) continue;
+    EXPECT_EQ(path.front(), start);
+    EXPECT_EQ(path.back(), goal);
+    double length = 0;
+    for (size_t k = 1; k < path.size(); ++k) {
+      const Direction d{map.R(path[k]) - map.R(path[k - 1]), map.C(path[k]) - map.C(path[k - 1])};
+      ASSERT_LE(std::max(std::abs(d.dr), std::abs(d.dc)), 1);
+      length += step(d);
+    }
+    EXPECT_NEAR(length, cost[goal], 1e-6);
+  }
+}
+
+constexpr char kFreeTemplate[] = R"(
+name Free
+zone a start
+zone b start size=2
+zone c treasure rich town size=0.5
+zone d treasure r=0.3 turn=1/3
+link a c strong
+link b c
+link b d open
+)";
+
+TEST(GeneratorStagesTest, ZonesAreWholeAndJoinedByNarrowPassages) {
+  std::vector<Template> templates;
+  ASSERT_TRUE(ParseTemplates(kFreeTemplate, templates));
+  for (uint32_t seed = 1; seed <= 12; ++seed) {
+    const MapSetup setup = TwoPlayers(seed % 2 ? 76 : 152, seed % 4 < 2);
+    Stages map(setup, seed, seed % 3 == 0 ? &templates[0] : nullptr);
+    SCOPED_TRACE(seed);
+
+    map.MakeZones();
+    std::set<uint8_t> start_terrains;
+    for (int32_t z = 0; z < map.zones(); ++z) {
+      EXPECT_EQ(map.Pieces(map.zone_cells_[z], kDir4), 1u);
+      for (const Cell cell : map.zone_cells_[z]) ASSERT_EQ(map.L(cell), map.ZoneLevel(z));
+      if (map.start_[z]) start_terrains.insert(map.terrain_[z]);
+    }
+    EXPECT_EQ(start_terrains.size(), 2u);
+
+    map.MakeWalls();
+    for (int32_t z = 0; z < map.zones(); ++z) {
+      EXPECT_EQ(map.Pieces(map.OpenCells(z), kDir8), 1u);
+    }
+    const std::vector<uint8_t> walled = map.state_;
+
+    map.MakeLinks();
+    std::vector<int32_t> group(map.zones());
+    for (int32_t z = 0; z < map.zones(); ++z) group[z] = z;
+    for (const Link& link : map.links_) {
+      const int32_t from = group[link.zones[1]];
+      std::replace(group.begin(), group.end(), from, group[link.zones[0]]);
+      for (int side = 0; side < 2; ++side) {
+        EXPECT_EQ(map.zone_[link.ends[side]], link.zones[side]);
+        EXPECT_EQ(map.state_[link.ends[side]], RES);
+      }
+      // A passage is a straight line, so that one monster can bar it.
+      std::set<int32_t> rows;
+      std::set<int32_t> columns;
+      for (const Cell cell : link.corridor) {
+        EXPECT_EQ(map.state_[cell], RES);
+        rows.insert(map.R(cell));
+        columns.insert(map.C(cell));
+      }
+      EXPECT_LE(std::min(rows.size(), columns.size()), 1u);
+    }
+    EXPECT_EQ(std::set(group.begin(), group.end()).size(), 1u);
+  }
+}
+
+TEST(GeneratorStagesTest, ForestsLeaveWaysAndViewsOpen) {
+  const MapSetup setup = TwoPlayers(76, false);
+  Stages map(setup, 3);
+  map.PaintOneZone();
+  for (int32_t c = 10; c < 66; ++c) map.state_[map.At(38, c, 0)] = RES;
+  for (int32_t r = 20; r < 30; ++r) map.view_[map.At(r, 38, 0)] = 1;
+  map.FillForests();
+  EXPECT_EQ(std::count(map.state_.begin(), map.state_.end(), WALL), 0);
+  EXPECT_GT(std::count(map.state_.begin(), map.state_.end(), BLOCK), 300);
+  for (const Cell cell : map.cells_) {
+    EXPECT_FALSE(map.state_[cell] == BLOCK && (map.view_[cell] || map.path_side_[cell]));
+  }
+  EXPECT_TRUE(map.path_side_[map.At(40, 38, 0)]);
+  EXPECT_FALSE(map.path_side_[map.At(36, 38, 0)]);
+}
+
+}  // namespace
+}  // namespace qv::random_map
