@@ -4,7 +4,9 @@
 
 #include "random_map/catalog.h"
 #include "random_map/container.h"
+#include "random_map/generator.h"
 #include "random_map/template_library.h"
+#include "random_map/templates_shipped.h"
 
 namespace qv::random_map {
 namespace {
@@ -117,6 +119,26 @@ TEST_F(SettingsText, LeavesOutWhatIsUsual) {
   EXPECT_TRUE(setup.obelisks);
   EXPECT_EQ(setup.template_name, "");
   for (const PlayerSetup& player : setup.players) EXPECT_TRUE(player.human);
+}
+
+TEST_F(SettingsText, OfAMapMakesTheSameMapAgain) {
+  MapSetup setup = FourPlayers();
+  setup.size = 76;
+  setup.monsters = setup.water = 3;
+  setup.treasures = 2;
+  setup.random_computers = setup.random_underground = true;
+  setup.template_name = "Crossroads";
+  setup.template_text = kTemplateExample;
+  GeneratedMap first, second;
+  std::string error;
+  ASSERT_TRUE(GenerateMap(*catalog, setup, first, &error, nullptr)) << error;
+
+  MapSetup read;
+  ASSERT_TRUE(ReadSetup(*catalog, first.file, read));
+  EXPECT_EQ(read.template_sum, TemplateMapSum(setup.template_text));
+  read.template_text = setup.template_text;  // Maps do not hold it.
+  ASSERT_TRUE(GenerateMap(*catalog, read, second, &error, nullptr)) << error;
+  EXPECT_EQ(second.file, first.file);
 }
 
 // What a text of some other version, or from another hand, comes to: only the fields named count.
