@@ -7,6 +7,7 @@
 #include <string>
 
 #include "platform/files.h"
+#include "runtime/faults.h"
 #include "runtime/game_config.h"
 #include "runtime/log.h"
 #include "runtime/process.h"
@@ -35,6 +36,7 @@ recomp::GameConfig Varnholt() {
 }  // namespace
 
 int main(int argc, char** argv) {
+  recomp::InstallFaultHandler();  // from here on every crash leaves a report
   const auto options = qv::ReadStartOptions({argv + 1, argv + argc});
   if (!options) {
     std::fprintf(stderr, "usage: %s [--game-dir DIR] [-- GAME ARGS...]\n", argv[0]);

@@ -83,7 +83,7 @@ void InitDispatch() {
   if (!g_lifted) {
     FatalF("no lifted code registered (link the unit lifted_table into the program)");
   }
-  InstallGuestFaultHandler();
+  InstallFaultHandler();
   g_thunk_base = Layout().thunk_base;
   g_exe = CodeOf(g_proc->img);
   g_dlls.clear();

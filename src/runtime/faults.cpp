@@ -74,7 +74,7 @@ void OnCrash(const char* what) {
 
 }  // namespace
 
-void InstallGuestFaultHandler() {
+void InstallFaultHandler() {
   platform::InstallFaultHandlers(OnFault, OnCrash);
 }
 

@@ -4,6 +4,7 @@
 
 namespace recomp {
 
-void InstallGuestFaultHandler();
+// For the whole process; a second call changes nothing.
+void InstallFaultHandler();
 
 }  // namespace recomp
