@@ -126,10 +126,12 @@ const char* HostFpFault() {
   if (one + half_ulp != one || one + more_than_half == one || -one - more_than_half == -one) {
     return "rounding is not to nearest even";
   }
+  // A comparison would itself take a denormal for zero.
+  const auto is_zero = [](double value) { return std::bit_cast<uint64_t>(value) == 0; };
   volatile double smallest_normal = DBL_MIN;
-  if (smallest_normal * 0.25 == 0) return "denormal results are flushed to zero";
+  if (is_zero(smallest_normal * 0.25)) return "denormal results are flushed to zero";
   volatile double denormal = std::bit_cast<double>(uint64_t{0x4000});
-  if (denormal * 0x1p100 == 0) return "denormal operands are treated as zero";
+  if (is_zero(denormal * 0x1p100)) return "denormal operands are treated as zero";
   return nullptr;
 }
 
@@ -188,6 +190,7 @@ void EnterThread(Thread& thread) {
 Thread& CreateGuestThread(uint64_t stack_size) {
   auto thread = std::make_unique<Thread>();
   stack_size = std::max(stack_size, kMinimumGuestStack);
+  stack_size = (stack_size + kGuestPage - 1) & ~(kGuestPage - 1);
   thread->stack_lo = g_proc->vm.Reserve(0, stack_size, false);
   if (thread->stack_lo == 0 || !g_proc->vm.Commit(thread->stack_lo, stack_size, Prot::RW)) {
     FatalF("cannot reserve a %llu byte guest stack", static_cast<unsigned long long>(stack_size));

@@ -163,8 +163,21 @@ TEST_F(ProcessStart, EndsWithAMessageWhenItCannotRun) {
       exe.AddSection(".data", std::string(16, '\1'), test::PeBuilder::kWritable);
   exe.AddTls(callbacks, callbacks, callbacks, callbacks);
   EXPECT_EXIT(Run(), dies, "FATAL: game.exe has TLS callbacks: not supported\n");
-  RegisterLiftedFunctions(nullptr, 0);
   exe.directories[9] = {};
+
+  config.lifted_dlls = {{"none.dll", 0x10000000}};
+  EXPECT_EXIT(Run(), dies, "FATAL: lifted DLL none.dll: cannot open .*none.dll\n");
+
+  test::PeBuilder dll;
+  dll.image_base = 0x10000000;
+  dll.entry = dll.AddSection(".text", std::string(0x100, '\xCC'), test::PeBuilder::kCode) + 4;
+  dll.Write(folder / "none.dll");
+  EXPECT_EXIT(Run(), dies,
+              "FATAL: none.dll at 10000000: its entry point 10001004 is not lifted \\(translate "
+              "that module at the same base address\\)\n");
+  config.lifted_dlls.clear();
+
+  RegisterLiftedFunctions(nullptr, 0);
   EXPECT_EXIT(Run(), dies, "FATAL: no lifted code registered");
 }
 

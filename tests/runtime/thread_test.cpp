@@ -2,8 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <xmmintrin.h>
+
 #include <array>
+#include <cfenv>
 #include <future>
+#include <string>
 
 #include "runtime/guest_process.h"
 #include "runtime/process.h"
@@ -15,7 +19,7 @@ TEST(GuestThread, GetsStackAndThreadBlock) {
   GuestProcess guest;
   const Thread& main = guest.thread();
   const Thread& second = CreateGuestThread(0x10000);
-  const Thread& third = CreateGuestThread(0x250000);
+  const Thread& third = CreateGuestThread(0x24FFF1);
   EXPECT_EQ((std::array{main.tid, second.tid, third.tid}), (std::array{256u, 260u, 264u}));
   EXPECT_EQ((std::array{main.teb, second.teb, third.teb}),
             (std::array<gaddr, 3>{0x7FFDD000, 0x7FFDC000, 0x7FFDB000}));
@@ -91,6 +95,21 @@ TEST(GuestThread, EndsWhereItAsksTo) {
     return 6;
   });
   EXPECT_EQ(RunGuestThread(guest.thread(), entry, nullptr), 5u);
+}
+
+// Translated code computes with the host's floating-point unit as it stands.
+TEST(GuestThread, RefusesAHostThatRoundsDifferently) {
+  GuestProcess guest;
+  const auto enter = [&](int rounding, unsigned mxcsr_bits) {
+    std::fesetround(rounding);
+    _mm_setcsr(_mm_getcsr() | mxcsr_bits);
+    EnterThread(guest.thread());
+  };
+  const auto dies = testing::ExitedWithCode(3);
+  const std::string head = "FATAL: host floating-point environment: ";
+  EXPECT_EXIT(enter(FE_UPWARD, 0), dies, head + "rounding mode is not to nearest\n");
+  EXPECT_EXIT(enter(FE_TONEAREST, 0x8000), dies, head + "denormal results are flushed to zero\n");
+  EXPECT_EXIT(enter(FE_TONEAREST, 0x40), dies, head + "denormal operands are treated as zero\n");
 }
 
 // A guest jump for which no function's frame is left must not vanish in std::terminate.
