@@ -67,6 +67,9 @@ struct Refusal {
 // The bytes of the file. Header fields that would lie behind its end read as 0.
 class File {
  public:
+  // Enough for the headers of any real file.
+  static constexpr size_t kHeaders = 4096;
+
   // At most `limit` bytes of the file; nothing when it cannot be opened.
   static std::optional<File> Read(const std::string& path, size_t limit) {
     std::ifstream stream(path, std::ios::binary);
@@ -74,14 +77,14 @@ class File {
     File file;
     while (stream && file.size() < limit) {
       const size_t have = file.size();
-      file.bytes_.resize(have + std::min<size_t>(limit - have, 0x100000));
+      file.bytes_.resize(have + std::min(limit - have, std::max(have, kHeaders)));
       stream.read(file.bytes_.data() + have, static_cast<std::streamsize>(file.size() - have));
       file.bytes_.resize(have + static_cast<size_t>(stream.gcount()));
     }
     return file;
   }
 
-  static File ReadHeaders(const std::string& path) { return Read(path, 4096).value_or(File()); }
+  static File ReadHeaders(const std::string& path) { return Read(path, kHeaders).value_or(File()); }
 
   uint64_t size() const { return bytes_.size(); }
   bool Holds(uint64_t offset, uint64_t size) const {

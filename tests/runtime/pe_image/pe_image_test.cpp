@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
-#include <cstdlib>
 #include <fstream>
 #include <initializer_list>
 #include <iterator>
@@ -344,11 +343,9 @@ TEST_F(PeImageTest, TellsWhyAFileIsRefused) {
 }
 
 // Every page around the image is closed, so that a stray access ends the test; the sanitizers watch
-// over the file's bytes. KESTRUNE_DAMAGED_FILES asks for more files than the suite has time for. A
-// crash leaves its file behind in the temporary folder.
+// over the file's bytes. pe_image_fuzz.cpp looks for longer.
 TEST_F(PeImageTest, SurvivesDamagedFiles) {
-  const char* wanted = std::getenv("KESTRUNE_DAMAGED_FILES");
-  const int rounds = wanted ? std::atoi(wanted) : 500;
+  constexpr int kRounds = 500;
   std::ifstream linked(LINKED_EXE, std::ios::binary);
   const std::string sound[] = {
       FullProgram(false).Build(), FullProgram(true).Build(),
@@ -356,9 +353,9 @@ TEST_F(PeImageTest, SurvivesDamagedFiles) {
   constexpr uint32_t kValues[] = {0,          1,          0x7F,       0xFFFF,
                                   0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
 
-  std::mt19937 random(wanted ? std::random_device()() : 5);
+  std::mt19937 random(5);
   int loaded = 0;
-  for (int round = 0; round < rounds; ++round) {
+  for (int round = 0; round < kRounds; ++round) {
     std::string bytes = sound[round % 3];
     if (random() % 4 == 0) bytes.resize(random() % bytes.size());
     for (int changes = random() % 4; changes > 0 && bytes.size() > 4; --changes) {
@@ -382,7 +379,7 @@ TEST_F(PeImageTest, SurvivesDamagedFiles) {
     PeImage::IsLargeAddressAwareFile(file);
   }
   EXPECT_GT(loaded, 0);
-  EXPECT_LT(loaded, rounds);
+  EXPECT_LT(loaded, kRounds);
 }
 
 TEST_F(PeImageTest, KnowsAFileByItsHeaders) {
