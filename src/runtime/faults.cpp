@@ -31,6 +31,7 @@ class FaultDepthScope {
 // earlier frame throws, and the exception leaves the faulting access itself.
 bool OfferToGuest(Thread& thread, bool write, uint32_t address) {
   const FaultDepthScope depth;
+  const hle::DepthScope host_code(1);  // the handlers are guest code, what calls them is not
   try {
     return hle::RaiseAccessViolation(thread.ctx, write, address);
   } catch (const GuestResume& jump) {

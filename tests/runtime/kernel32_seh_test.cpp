@@ -217,6 +217,8 @@ TEST_F(GuestExceptions, DescribeWhatNobodyCaught) {
   EXPECT_EXIT(
       filter({.code = 0xE06D7363, .count = 3, .parameters = {0, object, throw_info}}), dies,
       "types: \\.\\?AVruntime_error@std@@ \\.\\?AVexception@std@@; text: \"no such map\"\n");
+  EXPECT_EXIT(guest.Call("kernel32.dll", "UnhandledExceptionFilter", 0), dies,
+              "FATAL: UnhandledExceptionFilter: exception 00000000 at 00000000\n");
   // Nothing of it lies in memory that the guest has.
   EXPECT_EXIT(filter({.code = 0xE06D7363, .count = 3, .parameters = {0, 0x6000000, 0x7000000}}),
               dies, "C\\+\\+ object 06000000, types:\n");

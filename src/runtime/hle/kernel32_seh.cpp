@@ -9,6 +9,7 @@
 
 #include "platform/host_thread.h"
 #include "runtime/environment.h"
+#include "runtime/hle/exception_record.h"
 #include "runtime/hle/hle.h"
 #include "runtime/hle/seh64.h"
 #include "runtime/log.h"
@@ -23,28 +24,10 @@ constexpr uint32_t kAccessViolation = 0xC0000005;
 constexpr uint32_t kStatusUnwind = 0xC0000027;
 constexpr uint32_t kCxxException = 0xE06D7363;  // the guest compiler's typed exceptions
 
-constexpr uint32_t kNoncontinuable = 1;
-constexpr uint32_t kUnwinding = 2;
-constexpr uint32_t kExitUnwind = 4;
-
-constexpr uint32_t kContinueExecution = 0;
-constexpr uint32_t kContinueSearch = 1;
-
-constexpr uint32_t kMaxParameters = 15;
+using Exception = ExceptionRecord<uint32_t>;
 
 // A registration record: the next record, then the handler.
 constexpr uint32_t kRecordHandler = 4;
-
-struct ExceptionRecord {
-  uint32_t code = 0;
-  uint32_t flags = 0;
-  uint32_t nested = 0;
-  uint32_t address = 0;
-  uint32_t count = 0;
-  std::array<uint32_t, kMaxParameters> parameters{};
-};
-static_assert(sizeof(ExceptionRecord) == 80);
-constexpr uint32_t kExceptionFlags = offsetof(ExceptionRecord, flags);
 
 // The processor's state as handlers see and change it. The debug registers and the extended
 // register area stay zero.
@@ -123,7 +106,7 @@ uint32_t CallHandlerGuarded(Ctx& ctx, const Scratch& scratch, uint32_t record) {
   return disposition;
 }
 
-void CheckContinuable(const ExceptionRecord& exception, const Scratch& scratch, uint32_t handler) {
+void CheckContinuable(const Exception& exception, const Scratch& scratch, uint32_t handler) {
   if (exception.flags != 0) {
     FatalF("handler %08X continued a noncontinuable exception %08X", handler, exception.code);
   }
@@ -134,7 +117,7 @@ void CheckContinuable(const ExceptionRecord& exception, const Scratch& scratch, 
 }
 
 // True when a handler continues execution.
-bool WalkChain(Ctx& ctx, const Scratch& scratch, const ExceptionRecord& exception) {
+bool WalkChain(Ctx& ctx, const Scratch& scratch, const Exception& exception) {
   const Thread& thread = *CurrentThread();
   for (uint32_t record = ChainHead(ctx); !EndsChain(record); record = Rd32(record)) {
     if (record < thread.stack_lo || record >= thread.stack_hi) {
@@ -156,7 +139,7 @@ bool WalkChain(Ctx& ctx, const Scratch& scratch, const ExceptionRecord& exceptio
 // Offers an exception to the guest's handlers; true when one of them continues execution. The
 // general registers are then as it left them in the context record. All else is as it was at the
 // raise, also after a search in vain: the interrupted code may rely on it.
-bool DispatchException(Ctx& ctx, const ExceptionRecord& exception) {
+bool DispatchException(Ctx& ctx, const Exception& exception) {
   const Ctx raised = ctx;
   const Scratch scratch(ctx);
   Wr(scratch.exception(), exception);
@@ -230,14 +213,16 @@ std::string GuestText(uint32_t address, size_t limit) {
   return text;
 }
 
-uint32_t WordOrZero(uint32_t address) {
-  const bool readable = g_proc->mem.IsCommitted(address) && g_proc->mem.IsCommitted(address + 3);
-  return address != 0 && readable ? Rd32(address) : 0;
+// Also for descriptions: zeros where the guest has no memory.
+template <class T>
+T Peek(uint32_t address) {
+  const gaddr last = gaddr{address} + sizeof(T) - 1;
+  return g_proc->mem.IsCommitted(address) && g_proc->mem.IsCommitted(last) ? Rd<T>(address) : T{};
 }
 
 // The types of a thrown object, from the tables that the guest's compiler made for it, and the
 // message that standard exceptions keep behind their vtable pointer.
-std::string DescribeCxxException(const ExceptionRecord& exception) {
+std::string DescribeCxxException(const Exception& exception) {
   constexpr uint32_t kMostTypes = 8;
   if (exception.code != kCxxException || exception.count <= 2) return {};
   const uint32_t object = exception.parameters[1];
@@ -247,15 +232,15 @@ std::string DescribeCxxException(const ExceptionRecord& exception) {
   char head[48];
   std::snprintf(head, sizeof head, " C++ object %08X, types:", object);
   std::string description = head;
-  const uint32_t types = WordOrZero(throw_info + 12);
-  for (uint32_t i = 1; i <= std::min(WordOrZero(types), kMostTypes); ++i) {
-    const uint32_t type = WordOrZero(types + 4 * i);
-    const uint32_t descriptor = type ? WordOrZero(type + 4) : 0;
+  const uint32_t types = Peek<uint32_t>(throw_info + 12);
+  for (uint32_t i = 1; i <= std::min(Peek<uint32_t>(types), kMostTypes); ++i) {
+    const uint32_t type = Peek<uint32_t>(types + 4 * i);
+    const uint32_t descriptor = type ? Peek<uint32_t>(type + 4) : 0;
     description += ' ';
     description += descriptor ? GuestText(descriptor + 8, 128) : "?";
   }
   if (object != 0) {
-    const std::string message = GuestText(WordOrZero(object + 4), 256);
+    const std::string message = GuestText(Peek<uint32_t>(object + 4), 256);
     if (!message.empty()) description += "; text: \"" + message + '"';
   }
   return description;
@@ -277,8 +262,7 @@ uint64_t hle_RaiseException(Ctx& c) {
   const uint32_t count = Arg32(c, 2);
   const uint32_t values = Arg32(c, 3);
 
-  ExceptionRecord exception{
-      .code = code, .flags = flags & kNoncontinuable, .address = return_address};
+  Exception exception{.code = code, .flags = flags & kNoncontinuable, .address = return_address};
   if (values != 0) exception.count = std::min(count, kMaxParameters);
   for (uint32_t i = 0; i < exception.count; ++i) exception.parameters[i] = Rd32(values + 4 * i);
   if (DispatchException(c, exception)) return c.eax;
@@ -303,7 +287,7 @@ uint64_t hle_RtlUnwind(Ctx& c) {
   const Scratch scratch(c);
   if (exception == 0) {
     exception = scratch.exception();
-    Wr(exception, ExceptionRecord{.code = kStatusUnwind});
+    Wr(exception, Exception{.code = kStatusUnwind});
   }
   WriteContext(scratch.context(), c, return_address, scratch.esp_after_call());
   const uint32_t flags = kUnwinding | (target_frame == 0 ? kExitUnwind : 0);
@@ -319,7 +303,7 @@ uint64_t hle_RtlUnwind(Ctx& c) {
 const Registrar r_RtlUnwind("kernel32.dll", "RtlUnwind", 4, hle_RtlUnwind);
 
 uint64_t hle_UnhandledExceptionFilter(Ctx& c) {
-  const auto exception = Rd<ExceptionRecord>(Rd32(Arg(c, 0)));
+  const auto exception = Peek<Exception>(Peek<uint32_t>(Arg32(c, 0)));
   FatalF("UnhandledExceptionFilter: exception %08X at %08X%s", exception.code, exception.address,
          DescribeCxxException(exception).c_str());
 }

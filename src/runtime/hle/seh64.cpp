@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "runtime/dispatch.h"
+#include "runtime/hle/exception_record.h"
 #include "runtime/hle/hle.h"
 #include "runtime/log.h"
 #include "runtime/process.h"
@@ -15,27 +16,6 @@
 namespace recomp::hle::seh64 {
 
 namespace {
-
-constexpr uint32_t kNoncontinuable = 1;
-constexpr uint32_t kUnwinding = 2;
-constexpr uint32_t kTargetUnwind = 0x20;
-
-constexpr uint32_t kContinueExecution = 0;
-constexpr uint32_t kContinueSearch = 1;
-
-constexpr uint32_t kMaxParameters = 15;
-
-struct ExceptionRecord {
-  uint32_t code = 0;
-  uint32_t flags = 0;
-  uint64_t nested = 0;
-  uint64_t address = 0;
-  uint32_t count = 0;
-  uint32_t unused = 0;
-  std::array<uint64_t, kMaxParameters> parameters{};
-};
-static_assert(sizeof(ExceptionRecord) == 152);
-constexpr uint32_t kExceptionFlags = offsetof(ExceptionRecord, flags);
 
 struct Context {
   uint64_t home[6] = {};
@@ -200,7 +180,8 @@ const Dispatching* Current() {
 
 void Raise(Ctx& ctx, uint32_t code, uint32_t flags, const uint64_t* parameters, uint32_t count,
            const unwind::Regs& regs) {
-  ExceptionRecord exception{.code = code, .flags = flags & kNoncontinuable, .address = regs.rip};
+  ExceptionRecord<uint64_t> exception{
+      .code = code, .flags = flags & kNoncontinuable, .address = regs.rip};
   exception.count = std::min(count, kMaxParameters);
   std::copy_n(parameters, exception.count, exception.parameters.begin());
 
