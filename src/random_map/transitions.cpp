@@ -4,8 +4,8 @@
 #include <array>
 #include <vector>
 
+#include "random_map/generator/grid.h"
 #include "random_map/generator/random.h"
-#include "random_map/generator/state.h"
 #include "random_map/map_settings.h"
 #include "random_map/tiles.h"
 

@@ -15,6 +15,7 @@ namespace {
 constexpr std::string_view kTunnelDown = "movement modifiers.Tunnel_Down";
 constexpr std::string_view kTunnelUp = "movement modifiers.Tunnel_Up";
 
+constexpr int32_t kStrongestGuard = 4;
 constexpr int32_t kSeaLinkShore = 24;   // Zones with more shore than this may be joined by sea.
 constexpr int32_t kTunnelOverlap = 15;  // And with more open cells above each other by a tunnel.
 
@@ -261,6 +262,19 @@ bool Generator::MakeTunnel(int32_t sz, int32_t uz, Link& out) {
     return true;
   }
   return false;
+}
+
+void Generator::PlaceLinkGuards() {
+  for (const Link& link : links_) {
+    if (link.strength == 0) continue;
+    const auto [a, b] = link.zones;
+    const int32_t level = link.strength > 0 ? std::min(link.strength, kStrongestGuard)
+                          : start_[a] && start_[b]
+                              ? kStrongestGuard
+                              : std::min(kStrongestGuard, std::max(tier_[a], tier_[b]) + 1);
+    objects.push_back(MakeMonster(level, link.guard));
+    guards_[link.guard] = 1;
+  }
 }
 
 }  // namespace qv::random_map

@@ -12,6 +12,9 @@
 
 namespace qv::random_map {
 
+namespace {
+
+// The file's number for an object kind; `fallback` when the table does not know the kind.
 uint16_t TypeId(std::string_view type, uint16_t fallback) {
   static const std::unordered_map<std::string_view, uint16_t> kIds{
       {"academy", 2},
@@ -78,6 +81,8 @@ uint16_t TypeId(std::string_view type, uint16_t fallback) {
   const auto found = kIds.find(type);
   return found == kIds.end() ? fallback : found->second;
 }
+
+}  // namespace
 
 Object Generator::MakeObject(std::string_view model, int32_t r, int32_t c, int32_t lv) const {
   const Footprint& fp = Foot(model);

@@ -10,12 +10,17 @@
 
 namespace qv::random_map {
 
+namespace {
+
+// A tree or a shrub, which towns may not have in their view.
 bool TreeLike(std::string_view model) {
   const auto begins_with = [&](std::string_view prefix) {
     return Lower(model.substr(0, prefix.size())) == prefix;
   };
   return begins_with("trees.") || begins_with("shrubs.");
 }
+
+}  // namespace
 
 bool Generator::PlaceObstacle(Cell cell, uint8_t allowed, const Pool& pool, bool big,
                               bool spare_view) {

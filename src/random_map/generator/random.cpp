@@ -51,4 +51,13 @@ int32_t Rng::Below(uint32_t n) {
   return static_cast<int32_t>(value % n);
 }
 
+uint32_t ChoiceHash(uint32_t seed, uint32_t salt) {
+  uint32_t h = seed * 0x9E3779B1u;
+  h ^= salt;
+  h ^= h >> 15;
+  h *= 0x85EBCA77u;
+  h ^= h >> 13;
+  return h;
+}
+
 }  // namespace qv::random_map

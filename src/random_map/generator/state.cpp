@@ -18,24 +18,10 @@ int32_t ByChoice(int32_t value, uint32_t seed, uint32_t salt) {
 
 }  // namespace
 
-double Dist(Pt a, Pt b) {
-  const double dx = a.x - b.x;
-  const double dy = a.y - b.y;
-  return std::sqrt(dx * dx + dy * dy);
-}
-
-uint32_t ChoiceHash(uint32_t seed, uint32_t salt) {
-  uint32_t h = seed * 0x9E3779B1u;
-  h ^= salt;
-  h ^= h >> 15;
-  h *= 0x85EBCA77u;
-  h ^= h >> 13;
-  return h;
-}
-
 Generator::Generator(const Catalog& catalog, const MapSetup& setup, uint32_t seed,
                      const std::atomic<bool>* cancel, const Template* tpl)
-    : cat_(catalog),
+    : Grid(setup.size, setup.underground ? 2 : 1),
+      cat_(catalog),
       setup_(setup),
       cancel_(cancel),
       tpl_(tpl),
@@ -43,21 +29,8 @@ Generator::Generator(const Catalog& catalog, const MapSetup& setup, uint32_t see
       water_(ByChoice(setup.water, setup.seed, kWaterSalt)),
       islands_(water_ == 2),
       seed_(seed),
-      size_(setup.size),
       players_(static_cast<int32_t>(setup.players.size())),
-      levels_(setup.underground ? 2 : 1),
-      area_(size_ * size_),
       rng_(seed_) {
-  for (int32_t r = 0; r < size_; ++r) {
-    const int32_t a = r < size_ / 2 ? r : size_ - r - 1;
-    first_.push_back(size_ / 2 - a - 1);
-    end_.push_back(size_ / 2 + a + 1);
-  }
-  for (int32_t lv = 0; lv < levels_; ++lv) {
-    for (int32_t r = 0; r < size_; ++r) {
-      for (int32_t c = first_[r]; c < end_[r]; ++c) cells_.push_back(At(r, c, lv));
-    }
-  }
   const size_t entries = static_cast<size_t>(levels_) * area_;
   zone_.assign(entries, -1);
   state_.assign(entries, FREE);
@@ -120,21 +93,6 @@ std::string_view Generator::Pick(const Models& models) {
 int32_t Generator::ZoneNb(Cell cell, int32_t dr, int32_t dc) const {
   const Cell nb = Nb(cell, dr, dc);
   return nb == kNoCell ? -1 : zone_[nb];
-}
-
-Pt Generator::Screen(Cell cell) const {
-  const int32_t r = R(cell);
-  const int32_t c = C(cell);
-  const double n = size_;
-  return {(c - r) / n, (r + c + 1 - size_) / n};
-}
-
-std::pair<int32_t, int32_t> Generator::FromScreen(Pt p) const {
-  const double n = size_;
-  const double d = p.x * n;
-  const double s = (p.y * n + n) - 1;
-  return {static_cast<int32_t>(std::nearbyint((s - d) * 0.5)),
-          static_cast<int32_t>(std::nearbyint((d + s) * 0.5))};
 }
 
 }  // namespace qv::random_map

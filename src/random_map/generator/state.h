@@ -13,12 +13,12 @@
 
 #include "random_map/generator/grid.h"
 #include "random_map/generator/random.h"
+#include "random_map/generator/records.h"
 #include "random_map/generator/search.h"
 
 namespace qv::random_map {
 
 class Catalog;
-struct Footprint;
 struct GeneratedMap;
 struct MapSetup;
 struct Template;
@@ -31,87 +31,12 @@ struct Failure {
 };
 inline constexpr std::string_view kCancelled = "cancelled";
 
-inline constexpr uint8_t kRoadDirt = 2;
-inline constexpr uint8_t kRoadCobble = 3;
-
-inline constexpr int32_t kNoOwner = 6;  // The player number of an object that nobody owns.
-
-// A point of the map as the player sees it, the diamond turned into an upright square: both
-// coordinates run from -0.5 to 0.5.
-struct Pt {
-  double x = 0, y = 0;
-};
-double Dist(Pt a, Pt b);
-
-struct Kind {
-  uint16_t id = 0;
-  std::string name;
-};
-
-struct Object {
-  int32_t r = 0, c = 0, lv = 0;  // The anchor cell.
-  bool army = false;
-  bool removed = false;  // Left out of the map file.
-  std::string model;
-  std::array<Kind, 3> kind;
-  std::vector<uint8_t> body;
-};
-
-// A connection of two zones.
-struct Link {
-  std::array<int32_t, 2> zones{};
-  std::array<Cell, 2> ends{};  // Where it meets each zone's open ground.
-  Cells corridor;              // The cells dug for it; none for a tunnel.
-  Cell guard = kNoCell;        // Where its guard stands.
-  int32_t strength = -1;       // 0: no guard; above 0: its level; below 0: by the zones' riches.
-};
-
-// A move that is not a step to a neighbour: through a tunnel.
-struct Jump {
-  Cell to;
-  bool guarded;
-};
-
-// An object that its zone's paths lead to.
-struct Item {
-  Cells entries;
-  int32_t guard;   // Level of the monster that guards it, 0 for none.
-  int32_t object;  // Index into Generator::objects.
-};
-
-struct Roamer {
-  Cell cell;
-  int32_t zone;
-  int32_t level;
-};
-
-struct Islet {
-  int32_t zone;
-  Cell centre;
-};
-
-// An object's guard that waits for a place on the object's path.
-struct Pending {
-  Cell cell;
-  int32_t level;
-  Cells path;
-};
-
-struct ZonePath {
-  int32_t zone;
-  Cells cells;
-};
-
-// Footprints of the catalogue to choose from. Choices index into it, so its order counts.
-using Pool = std::vector<const Footprint*>;
-using Models = std::vector<std::string_view>;
-
 // One attempt at a map. Generate runs the stages; each stands in the source file that its heading
 // names and may rely on whatever the stages before it filled. Tests reach the inside by derivation.
 //
 // Cells are scanned in index order, lists in insertion order, and ties go to the first: together
 // with the order of the random draws this is what makes maps repeatable.
-class Generator {
+class Generator : protected Grid {
  public:
   Generator(const Catalog& catalog, const MapSetup& setup, uint32_t seed,
             const std::atomic<bool>* cancel, const Template* tpl);
@@ -138,45 +63,45 @@ class Generator {
   const int32_t water_;        // 0 none, 1 normal, 2 islands.
   const bool islands_;
   const uint32_t seed_;
-  const int32_t size_;
   const int32_t players_;
-  const int32_t levels_;
-  const int32_t area_;  // Index distance between a cell and the one below it.
   Rng rng_;
   int32_t written_ = 0;
 
   void Step() const;  // Ends the attempt when the player has cancelled the work.
   std::string_view Pick(const Models& models);
 
-  // The grid (state.cpp). Neighbours never cross levels; kNoCell stands for "not on the map".
-  std::vector<int32_t> first_, end_;  // The columns of each row.
-  Cells cells_;                       // All cells, by index.
-  std::vector<int32_t> zone_;         // Per cell.
-  std::vector<uint8_t> state_;        // Per cell, a CellState.
-  std::vector<uint8_t> rock_;         // Per cell, 1 for the solid rock of the underground.
-  std::vector<uint8_t> ground_;       // Per cell, a Terrain or kZoneGround.
-  std::vector<uint8_t> guards_;       // Per cell, 1 where a monster stops whoever passes.
+  // What every stage knows of the cells.
+  std::vector<int32_t> zone_;
+  std::vector<uint8_t> state_;   // A CellState.
+  std::vector<uint8_t> rock_;    // 1 for the solid rock of the underground.
+  std::vector<uint8_t> ground_;  // A Terrain or kZoneGround.
+  std::vector<uint8_t> guards_;  // 1 where a monster stops whoever passes.
 
-  int32_t R(Cell cell) const { return cell % area_ / size_; }
-  int32_t C(Cell cell) const { return cell % size_; }
-  int32_t L(Cell cell) const { return cell / area_; }
-  bool Inside(int32_t r, int32_t c) const {
-    return r >= 0 && r < size_ && c >= first_[r] && c < end_[r];
-  }
-  Cell At(int32_t r, int32_t c, int32_t lv) const {
-    return Inside(r, c) ? lv * area_ + r * size_ + c : kNoCell;
-  }
-  Cell Nb(Cell cell, int32_t dr, int32_t dc) const {
-    return At(R(cell) + dr, C(cell) + dc, L(cell));
-  }
-  int32_t ZoneNb(Cell cell, int32_t dr, int32_t dc) const;
-  // The cells that steps of `directions` join to `start` through cells that `enter` lets in. They
-  // get a mark in `seen`, and cells with one are not entered.
-  template <size_t N, typename Enter>
-  Cells Piece(Cell start, const std::array<Direction, N>& directions, std::vector<uint8_t>& seen,
-              Enter enter) const;
-  Pt Screen(Cell cell) const;
-  std::pair<int32_t, int32_t> FromScreen(Pt p) const;  // Row and column, perhaps off the map.
+  int32_t ZoneNb(Cell cell, int32_t dr, int32_t dc) const;  // -1 off the map.
+
+  // Placing objects by their footprints (placement.cpp).
+  std::vector<std::pair<Cell, uint8_t>> undo_;  // States before the last successful TryPlace.
+
+  const Footprint& Foot(std::string_view model) const;
+  bool TryPlace(const Footprint& fp, int32_t r0, int32_t c0, int32_t z, Cells& entries);
+  void Undo();
+
+  // The search for a place (placement_search.cpp). PlaceNear returns the new object's index or -1.
+  using MakeAt = std::function<Object(int32_t r, int32_t c)>;
+  using Accept = std::function<bool(const Cells& entries)>;
+
+  int64_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread,
+                    const MakeAt& make, const Accept& validate, Cells& entries);
+  int64_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread, Cells& entries);
+  void Add(int32_t z, std::string_view model, Cell near, double spread, int32_t guard);
+  Cells OpenCells(int32_t z) const;  // Those of the zone that are FREE.
+  Cell RandomSpot(int32_t z);        // An open cell of the zone, or kNoCell.
+  Cell Far(int32_t z);               // RandomSpot, or else the zone's hub.
+
+  // Records of map objects (map_objects.cpp).
+  Object MakeObject(std::string_view model, int32_t r, int32_t c, int32_t lv) const;
+  Object MakeTown(int32_t faction, int32_t variant, int32_t owner, int32_t r, int32_t c) const;
+  Object MakeMonster(int32_t level, Cell cell) const;
 
   // Zones (zones.cpp). Template zone i is zone i.
   std::vector<Pt> centres_;
@@ -207,6 +132,7 @@ class Generator {
   // Walls (walls.cpp).
   void MakeWalls();
   void KeepLargestPieces();
+  void FillWalls();
 
   // Sea and coast (sea.cpp).
   std::vector<uint8_t> sea_zone_;  // Per zone, 1 for open sea; empty without a sea.
@@ -236,17 +162,20 @@ class Generator {
   Cell Dig(Cell from, int32_t dr, int32_t dc, Cells& corridor) const;
   void MakeTunnels();
   bool MakeTunnel(int32_t sz, int32_t uz, Link& out);
+  void PlaceLinkGuards();
 
   // Towns and starting heroes (towns.cpp).
   std::vector<Cell> hubs_;                // Per zone, the cell where its paths begin.
   std::vector<std::vector<Item>> items_;  // Per zone.
   Cells town_gates_;                      // By player.
+  std::vector<uint8_t> view_;             // Per cell, 1 near a town.
 
   void FillZones();
   void FillStartZone(int32_t z, int32_t player, Cell centre);
   Cell ZoneCentreCell(int32_t z) const;
   Cell HeroCell(int32_t z, Cell gate, int32_t variant) const;
   bool Reaches(int32_t z, Cell start, const Cells& goals) const;
+  void MarkTownViews();
 
   // Main paths (main_paths.cpp).
   std::vector<double> bias_;  // Per cell, its cost factor in path searches; 0 for none.
@@ -332,78 +261,26 @@ class Generator {
   // The groups' footprints that block cells, or those that block none.
   Pool DecorPool(const Models& groups, bool blocking) const;
 
-  // Placing objects by their footprints (placement.cpp).
-  std::vector<std::pair<Cell, uint8_t>> undo_;  // States before the last successful TryPlace.
-
-  const Footprint& Foot(std::string_view model) const;
-  bool TryPlace(const Footprint& fp, int32_t r0, int32_t c0, int32_t z, Cells& entries);
-  void Undo();
-
-  // The search for a place (placement_search.cpp). PlaceNear returns the new object's index or -1.
-  using MakeAt = std::function<Object(int32_t r, int32_t c)>;
-  using Accept = std::function<bool(const Cells& entries)>;
-
-  int64_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread,
-                    const MakeAt& make, const Accept& validate, Cells& entries);
-  int64_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread, Cells& entries);
-  void Add(int32_t z, std::string_view model, Cell near, double spread, int32_t guard);
-  Cells OpenCells(int32_t z) const;  // Those of the zone that are FREE.
-  Cell RandomSpot(int32_t z);        // An open cell of the zone, or kNoCell.
-  Cell Far(int32_t z);               // RandomSpot, or else the zone's hub.
-
-  // Records of map objects (map_objects.cpp).
-  Object MakeObject(std::string_view model, int32_t r, int32_t c, int32_t lv) const;
-  Object MakeTown(int32_t faction, int32_t variant, int32_t owner, int32_t r, int32_t c) const;
-  Object MakeMonster(int32_t level, Cell cell) const;
-
-  // The last stages (finish.cpp).
-  std::vector<uint8_t> view_;  // Per cell, 1 near a town.
-
-  void MarkTownViews();
-  void PlaceLinkGuards();
-  void FillWalls();
+  // The map file's tiles (tiles.cpp).
   std::vector<Tile> BuildGrid();
   std::vector<uint8_t> Roads() const;
   bool DeepWater(Cell cell) const;
   void PlaceBridges(const std::vector<uint8_t>& road);
   void PlaceCaveWalls(std::vector<Tile>& tiles);
+
+  // What makes the attempt unusable (check.cpp).
   std::vector<std::string> Check() const;
   std::vector<uint8_t> Reach(Cell start, bool through_guards) const;
   std::vector<bool> OpenZones(int32_t zone) const;
+
+  // The file (map_file.cpp).
   void WriteMap(const std::vector<Tile>& tiles, std::vector<uint8_t>& file, std::string_view title,
                 std::string_view description);
 };
-
-template <size_t N, typename Enter>
-Cells Generator::Piece(Cell start, const std::array<Direction, N>& directions,
-                       std::vector<uint8_t>& seen, Enter enter) const {
-  seen[start] = 1;
-  Cells piece{start};
-  for (size_t i = 0; i < piece.size(); ++i) {
-    const Cell cell = piece[i];
-    for (const auto [dr, dc] : directions) {
-      const Cell nb = Nb(cell, dr, dc);
-      if (nb == kNoCell || seen[nb] || !enter(nb)) continue;
-      seen[nb] = 1;
-      piece.push_back(nb);
-    }
-  }
-  return piece;
-}
 
 // GenerateMap with a look at the attempt that succeeded, for tools.
 bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& out,
                  std::string* error, const std::atomic<bool>* cancel,
                  const std::function<void(const Generator&)>& look);
-
-// The file's number for an object kind; `fallback` when the table does not know the kind.
-uint16_t TypeId(std::string_view type, uint16_t fallback);
-
-// A tree or a shrub, which towns may not have in their view.
-bool TreeLike(std::string_view model);
-
-// What players, computers and the classic settings leave to chance is drawn from the settings' own
-// seed with a salt for each question, so that it stays the same in every attempt.
-uint32_t ChoiceHash(uint32_t seed, uint32_t salt);
 
 }  // namespace qv::random_map

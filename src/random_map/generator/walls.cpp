@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "random_map/catalog.h"
 #include "random_map/generator/state.h"
 
 namespace qv::random_map {
@@ -47,6 +48,33 @@ void Generator::KeepLargestPieces() {
     if (piece.size() > kept[z].size()) std::swap(piece, kept[z]);
     wall_up(piece);
   }
+}
+
+void Generator::FillWalls() {
+  Cells walls;
+  std::copy_if(cells_.begin(), cells_.end(), std::back_inserter(walls),
+               [&](Cell cell) { return state_[cell] == WALL; });
+  rng_.Shuffle(walls);
+  if (islands_) MarkShore();
+  for (const Cell cell : walls) {
+    if (state_[cell] != WALL) continue;  // An obstacle beside it covers it already.
+    if (L(cell) == 1) {
+      rock_[cell] = 1;
+      state_[cell] = BLOCK;
+    } else if (islands_ && shore_[cell]) {
+      state_[cell] = FREE;
+    } else {
+      const Pool& pool = cat_.Obstacles(terrain_[zone_[cell]]);
+      if (!PlaceObstacle(cell, WALL, pool, true, true) &&
+          !PlaceObstacle(cell, WALL, pool, false, true) &&
+          !PlaceObstacle(cell, WALL, cat_.Obstacles(GRASS), false, true)) {
+        PlaceObstacle(cell, WALL, pool, false, false);
+      }
+    }
+  }
+  const auto open =
+      std::count_if(cells_.begin(), cells_.end(), [&](Cell cell) { return state_[cell] == WALL; });
+  if (open > 0) log.push_back(std::to_string(open) + " wall cells left open");
 }
 
 }  // namespace qv::random_map
