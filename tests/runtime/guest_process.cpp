@@ -10,6 +10,7 @@
 #include "runtime/log.h"
 #include "runtime/process.h"
 #include "runtime/process_start.h"
+#include "temp_folder.h"
 
 namespace recomp {
 
@@ -41,20 +42,8 @@ void AddFunctionEntries(std::vector<LiftedFn>& table, std::index_sequence<indice
   (table.push_back({kFunctions + indices * kFunctionStep, RunFunction<indices>}), ...);
 }
 
-// The program's folders, removed when it ends.
 struct Folders {
-  Folders() {
-    std::string name = std::filesystem::temp_directory_path() / "kestrune-test-XXXXXX";
-    root = ::mkdtemp(name.data());
-    game = root / "game";
-    data = root / "data" / "qv";
-    ::setenv("XDG_DATA_HOME", (root / "data").c_str(), 1);
-    Clear();
-  }
-  ~Folders() {
-    std::error_code ignored;
-    std::filesystem::remove_all(root, ignored);
-  }
+  Folders() { ::setenv("XDG_DATA_HOME", (root / "data").c_str(), 1); }
   void Clear() const {
     for (const auto& folder : {game, data}) {
       std::filesystem::remove_all(folder);
@@ -62,7 +51,9 @@ struct Folders {
     }
   }
 
-  std::filesystem::path root, game, data;
+  const test::TempFolder root;
+  const std::filesystem::path game = root / "game";
+  const std::filesystem::path data = root / "data/qv";
 };
 
 const Folders& TheFolders() {

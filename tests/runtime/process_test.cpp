@@ -5,7 +5,6 @@
 
 #include <array>
 #include <cstdlib>
-#include <filesystem>
 #include <string>
 
 #include "pe_builder.h"
@@ -14,6 +13,7 @@
 #include "runtime/lifted.h"
 #include "runtime/thread.h"
 #include "runtime/x87/run.h"
+#include "temp_folder.h"
 
 namespace recomp {
 namespace {
@@ -86,9 +86,7 @@ constexpr LiftedFn kFunctions[] = {
 class ProcessStart : public testing::Test {
  protected:
   ProcessStart() {
-    std::string name = std::filesystem::temp_directory_path() / "kestrune-test-XXXXXX";
-    folder = ::mkdtemp(name.data());
-    ::setenv("XDG_DATA_HOME", folder.c_str(), 1);
+    ::setenv("XDG_DATA_HOME", folder.path().c_str(), 1);
     RegisterLiftedFunctions(kFunctions, std::size(kFunctions));
 
     exe.entry = exe.AddSection(".text", std::string(0x1000, '\xCC'), test::PeBuilder::kCode);
@@ -98,15 +96,14 @@ class ProcessStart : public testing::Test {
     g_import =
         static_cast<u32>(exe.image_base) + exe.sections.back().rva + exe.sections.back().vsize - 8;
   }
-  ~ProcessStart() override { std::filesystem::remove_all(folder); }
 
   uint32_t Run() {
     const std::string path = folder / "game.exe";
     exe.Write(path);
-    return RunProcess(config, path, folder, "");
+    return RunProcess(config, path, folder.path(), "");
   }
 
-  std::filesystem::path folder;
+  test::TempFolder folder;
   test::PeBuilder exe;
   GameConfig config{.id = "qv", .guest_dir = "C:\\Game", .exe_name = "game.exe"};
 };
@@ -158,7 +155,8 @@ TEST_F(ProcessStart, MapsFurtherTranslatedImages) {
 
 TEST_F(ProcessStart, EndsWithAMessageWhenItCannotRun) {
   const auto dies = testing::ExitedWithCode(3);
-  EXPECT_EXIT(RunProcess({.id = "qv"}, folder / "none.exe", folder, ""), dies, "FATAL: .*none.exe");
+  EXPECT_EXIT(RunProcess({.id = "qv"}, folder / "none.exe", folder.path(), ""), dies,
+              "FATAL: .*none.exe");
   const uint32_t callbacks =
       exe.AddSection(".data", std::string(16, '\1'), test::PeBuilder::kWritable);
   exe.AddTls(callbacks, callbacks, callbacks, callbacks);

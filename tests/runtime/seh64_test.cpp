@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <string>
@@ -15,6 +16,7 @@
 #include "runtime/process_start.h"
 #include "runtime/thread.h"
 #include "runtime/unwind.h"
+#include "temp_folder.h"
 
 namespace recomp {
 namespace {
@@ -53,6 +55,7 @@ struct UnwindData {
 class Guest64 : public testing::Test {
  protected:
   Guest64() {
+    ::setenv("XDG_DATA_HOME", data_folder_.path().c_str(), 1);
     g_proc = new Process;
     g_proc->game = {.id = "qv", .guest_dir = "C:\\Game", .exe_name = "game.exe"};
     OpenGuestSpace(true);
@@ -94,6 +97,7 @@ class Guest64 : public testing::Test {
   Ctx& ctx() { return CurrentThread()->ctx; }
 
  private:
+  test::TempFolder data_folder_;  // crash reports go there
   gaddr next_code_ = kText + 0x1000;
   gaddr next_table_ = kTables;
 };
