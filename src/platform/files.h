@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <system_error>
+#include <vector>
 
 namespace recomp::platform {
 
@@ -22,8 +23,11 @@ std::error_code MoveReplacing(const std::filesystem::path& from, const std::file
 std::error_code MoveWithoutReplacing(const std::filesystem::path& from,
                                      const std::filesystem::path& to);
 
-// Gives the file these contents, durably, or leaves it as it was.
-std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view contents);
+// A file, never a folder.
+std::error_code RemoveFile(const std::filesystem::path& file);
+
+// The names in the folder, in no order; as many as could be read.
+std::vector<std::string> NamesIn(const std::filesystem::path& folder);
 
 // The name of the entry of `folder` that equals `name`, exactly or else without regard to ASCII
 // letter case; empty when there is none.

@@ -8,14 +8,14 @@
 
 namespace recomp::platform {
 
-// What is left of a replacement that never became complete has this at the end of its name; the
-// next replacement of the same file takes it over.
+// How the names of parts end. A part that a crash left behind is taken over by the next replacement
+// of the same file.
 inline constexpr std::string_view kPartSuffix = ".kestrune-part";
 
 class FileReplacement {
  public:
-  // Begins with an empty part. Another process that replaces the same file gives
-  // std::errc::device_or_resource_busy.
+  // Begins with an empty part of its own, whoever else replaces the same file at the same time. A
+  // file that may not be written cannot be replaced either.
   FileReplacement(std::filesystem::path target, std::error_code& error);
   ~FileReplacement();  // gives the part up unless it was committed
   FileReplacement(const FileReplacement&) = delete;
@@ -34,8 +34,12 @@ class FileReplacement {
   int fd_ = -1;
 };
 
-// The whole of another file as the new contents.
+// Gives the file these contents, or those of another file, as a whole or not at all.
+std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view contents);
 std::error_code CopyFile(const std::filesystem::path& from, const std::filesystem::path& to,
                          bool replace);
+
+// Removes an empty folder. What replacements left behind in it does not count.
+std::error_code RemoveFolder(const std::filesystem::path& folder);
 
 }  // namespace recomp::platform

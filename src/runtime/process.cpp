@@ -9,6 +9,7 @@
 #include "runtime/environment.h"
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/paths.h"
+#include "runtime/hle/kernel32/pending_files.h"
 #include "runtime/hle/kernel32/start_state.h"
 #include "runtime/log.h"
 #include "runtime/process_start.h"
@@ -141,7 +142,10 @@ uint32_t RunProcess(const GameConfig& config, const std::string& exe_path,
   MapLiftedDlls();
   FurnishGuest();
   Thread& main_thread = CreateGuestThread(g_proc->img.stack_reserve);
-  return RunOnLargeStack([&] { return RunGuestThread(main_thread, g_proc->img.entry, nullptr); });
+  const uint32_t exit_code =
+      RunOnLargeStack([&] { return RunGuestThread(main_thread, g_proc->img.entry, nullptr); });
+  FinishAllPending();
+  return exit_code;
 }
 
 void MapModule(Module& module) {

@@ -6,15 +6,12 @@
 
 #include <cerrno>
 #include <chrono>
-#include <map>
 #include <mutex>
 #include <unordered_map>
 #include <utility>
 
 #include "ascii.h"
-#include "platform/descriptors.h"
 #include "platform/linux/last_error.h"
-#include "platform/replacement.h"
 
 namespace recomp::platform {
 namespace {
@@ -49,19 +46,31 @@ std::error_code MoveWithoutReplacing(const std::filesystem::path& from,
                                      const std::filesystem::path& to) {
   if (::renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) != 0) {
     if (errno != EINVAL && errno != ENOSYS) return LastError();
-    // This file system cannot do it in one step. A hard link never replaces a file either.
-    if (::link(from.c_str(), to.c_str()) != 0) return LastError();
-    ::unlink(from.c_str());
+    // This file system cannot do it in one step. A hard link never replaces a file either, and
+    // where there are none, and for folders, looking first has to do.
+    if (::link(from.c_str(), to.c_str()) == 0) {
+      ::unlink(from.c_str());
+    } else if (errno == EEXIST || ::access(to.c_str(), F_OK) == 0) {
+      return std::make_error_code(std::errc::file_exists);
+    } else {
+      return MoveReplacing(from, to);
+    }
   }
   return SyncFolder(FolderOf(to));
 }
 
-std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view contents) {
+std::error_code RemoveFile(const std::filesystem::path& file) {
+  return ::unlink(file.c_str()) != 0 ? LastError() : std::error_code();
+}
+
+std::vector<std::string> NamesIn(const std::filesystem::path& folder) {
+  std::vector<std::string> names;
   std::error_code error;
-  FileReplacement replacement(file, error);
-  size_t written = 0;
-  if (!error) error = Write(replacement.fd(), contents.data(), contents.size(), written);
-  return error ? error : replacement.Commit();
+  std::filesystem::directory_iterator entries(folder, error);
+  for (; !error && entries != std::filesystem::directory_iterator(); entries.increment(error)) {
+    names.push_back(entries->path().filename().string());
+  }
+  return names;
 }
 
 namespace {
@@ -75,16 +84,13 @@ struct Listing {
 };
 
 Listing ReadListing(const std::filesystem::path& folder, std::filesystem::file_time_type changed) {
-  // Times of change are as coarse as the host's timer tick.
-  constexpr std::chrono::milliseconds kTick(20);
+  // Network drives may tell times of change in whole seconds.
+  constexpr std::chrono::seconds kTick(1);
   Listing listing{changed, std::filesystem::file_time_type::clock::now() - changed > kTick, {}};
-  std::error_code error;
-  std::filesystem::directory_iterator entries(folder, error);
-  for (; !error && entries != std::filesystem::directory_iterator(); entries.increment(error)) {
-    std::string entry = entries->path().filename().string();
+  for (const std::string& entry : NamesIn(folder)) {
     std::string& name = listing.names[ascii::Lower(entry)];
     // Of several spellings the same one is taken whatever order the folder lists them in.
-    if (name.empty() || entry < name) name = std::move(entry);
+    if (name.empty() || entry < name) name = entry;
   }
   return listing;
 }
@@ -98,9 +104,9 @@ std::string FindEntry(const std::filesystem::path& folder, std::string_view name
   if (error) return {};
 
   static std::mutex mu;
-  static std::map<std::filesystem::path, Listing> listings;
+  static std::unordered_map<std::string, Listing> listings;
   const std::lock_guard lock(mu);
-  Listing& listing = listings[folder];
+  Listing& listing = listings[folder.native()];
   if (!listing.settled || listing.changed != changed) listing = ReadListing(folder, changed);
   const auto found = listing.names.find(ascii::Lower(std::string(name)));
   return found == listing.names.end() ? std::string() : found->second;

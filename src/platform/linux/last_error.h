@@ -5,9 +5,9 @@
 
 namespace recomp::platform {
 
-// What the last system call failed with.
+// What the last system call failed with. To a program a used-up quota is a full disk.
 inline std::error_code LastError() {
-  return {errno, std::generic_category()};
+  return {errno == EDQUOT ? ENOSPC : errno, std::generic_category()};
 }
 
 }  // namespace recomp::platform

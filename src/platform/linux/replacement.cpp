@@ -1,9 +1,11 @@
 #include "platform/replacement.h"
 
-#include <fcntl.h>
 #include <sys/file.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cerrno>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -12,37 +14,71 @@
 #include "platform/linux/last_error.h"
 
 namespace recomp::platform {
+namespace {
+
+bool IsNameOf(const std::filesystem::path& path, int fd) {
+  FileStatus named;
+  FileStatus open;
+  return !GetStatus(path, named) && !GetStatus(fd, open) && named.serial == open.serial;
+}
+
+// A new part, or one that a crash left behind: its lock died with its process. -1 without an error
+// means that another writer has it.
+int TakePart(const std::filesystem::path& part, std::error_code& error) {
+  int fd = OpenFile(part, {.write = true, .create = true, .exclusive = true}, error);
+  const bool created = fd >= 0;
+  if (error == std::errc::file_exists) {
+    fd = OpenFile(part, {.write = true}, error);
+    error.clear();
+  }
+  if (fd < 0) return -1;
+  // Without locks, as on some network drives, only a new part is surely nobody else's. The one who
+  // held the lock before may have moved or removed the part meanwhile.
+  const bool locked = ::flock(fd, LOCK_EX | LOCK_NB) == 0;
+  if ((locked || (created && errno != EWOULDBLOCK)) && IsNameOf(part, fd) && !SetSize(fd, 0)) {
+    return fd;
+  }
+  ::close(fd);
+  return -1;
+}
+
+}  // namespace
 
 FileReplacement::FileReplacement(std::filesystem::path target, std::error_code& error)
-    : target_(std::move(target)), part_(target_.string().append(kPartSuffix)) {
-  const int fd = OpenFile(part_, {.read = true, .write = true, .create = true}, error);
-  if (error) return;
-  // The lock dies with its process, so that a part left behind can be taken over. Whoever held it
-  // before may have moved or removed the part meanwhile.
-  FileStatus locked;
-  FileStatus named;
-  if (::flock(fd, LOCK_EX | LOCK_NB) != 0 || GetStatus(fd, locked) || GetStatus(part_, named) ||
-      locked.serial != named.serial) {
-    error = std::make_error_code(std::errc::device_or_resource_busy);
-  } else {
-    error = SetSize(fd, 0);
+    : target_(std::move(target)) {
+  constexpr int kMostWriters = 100;
+  FileStatus old;
+  if (!GetStatus(target_, old) && (!old.regular || !old.owner_may_write)) {
+    error = std::make_error_code(std::errc::permission_denied);
+    return;
   }
-  error ? void(::close(fd)) : void(fd_ = fd);
+  error.clear();
+  for (int other = 0; fd_ < 0 && !error; ++other) {
+    if (other == kMostWriters) error = std::make_error_code(std::errc::device_or_resource_busy);
+    part_ = target_;
+    if (other > 0) part_ += "." + std::to_string(other);
+    part_ += kPartSuffix;
+    if (!error) fd_ = TakePart(part_, error);
+  }
 }
 
 FileReplacement::~FileReplacement() {
   if (fd_ < 0) return;
-  ::unlink(part_.c_str());
+  if (IsNameOf(part_, fd_)) ::unlink(part_.c_str());
   ::close(fd_);
 }
 
 std::error_code FileReplacement::Commit(bool replace) {
-  std::error_code error = Sync(fd_);
-  if (!error) {
-    error = replace ? MoveReplacing(part_, target_) : MoveWithoutReplacing(part_, target_);
-  }
-  if (!error) ::close(std::exchange(fd_, -1));
-  return error;
+  if (const std::error_code error = Sync(fd_)) return error;
+  return replace ? MoveReplacing(part_, target_) : MoveWithoutReplacing(part_, target_);
+}
+
+std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view contents) {
+  std::error_code error;
+  FileReplacement replacement(file, error);
+  size_t written = 0;
+  if (!error) error = Write(replacement.fd(), contents.data(), contents.size(), written);
+  return error ? error : replacement.Commit();
 }
 
 std::error_code CopyFile(const std::filesystem::path& from, const std::filesystem::path& to,
@@ -58,6 +94,17 @@ std::error_code CopyFile(const std::filesystem::path& from, const std::filesyste
   }
   CloseFile(source);
   return error ? error : copy.Commit(replace);
+}
+
+std::error_code RemoveFolder(const std::filesystem::path& folder) {
+  if (::rmdir(folder.c_str()) == 0) return {};
+  const std::error_code error = LastError();
+  if (error != std::errc::directory_not_empty) return error;
+  const std::vector<std::string> names = NamesIn(folder);
+  const auto is_part = [](const std::string& name) { return name.ends_with(kPartSuffix); };
+  if (!std::ranges::all_of(names, is_part)) return error;
+  for (const std::string& name : names) ::unlink((folder / name).c_str());
+  return ::rmdir(folder.c_str()) == 0 ? std::error_code() : LastError();
 }
 
 }  // namespace recomp::platform

@@ -10,7 +10,7 @@
 #include <string_view>
 
 #include "ascii.h"
-#include "platform/files.h"
+#include "platform/replacement.h"
 
 namespace recomp {
 namespace {

@@ -1,14 +1,12 @@
 #include "runtime/hle/kernel32/files.h"
 
-#include <map>
-#include <mutex>
 #include <optional>
 
-#include "platform/replacement.h"
 #include "runtime/environment.h"
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/dates.h"
 #include "runtime/hle/kernel32/paths.h"
+#include "runtime/hle/kernel32/pending_files.h"
 #include "runtime/hle/win32_errors.h"
 #include "runtime/lazy_mem.h"
 #include "runtime/log.h"
@@ -16,68 +14,7 @@
 
 namespace recomp {
 
-// Shared by all handles through which the guest writes the file anew. The first of them that is
-// closed moves the contents into place; from then on the others write to the file itself.
-class PendingContents {
- public:
-  PendingContents(const std::string& target, std::error_code& error)
-      : replacement_(std::in_place, target, error) {}
-
-  std::string part() {
-    const std::lock_guard lock(mu_);
-    return replacement_ ? replacement_->part().string() : std::string();
-  }
-
-  // Remembers a write that failed until the same bytes get through after all.
-  void NoteWrite(int64_t position, size_t size, bool failed) {
-    const std::lock_guard lock(mu_);
-    if (failed) {
-      if (!lost_ || position < *lost_) lost_ = position;
-    } else if (lost_ && position <= *lost_ && *lost_ < position + static_cast<int64_t>(size)) {
-      lost_.reset();
-    }
-  }
-
-  // Incomplete contents never take the place of good ones: the guest has been told of the failure.
-  std::error_code Finish() {
-    const std::lock_guard lock(mu_);
-    std::error_code error;
-    if (replacement_ && !lost_) error = replacement_->Commit();
-    replacement_.reset();
-    return error;
-  }
-
- private:
-  std::mutex mu_;
-  std::optional<platform::FileReplacement> replacement_;  // none once it is over
-  std::optional<int64_t> lost_;                           // where a write failed
-};
-
-namespace {
-
-std::mutex g_pending_mu;
-std::map<std::string, std::weak_ptr<PendingContents>> g_pending;  // by the path of the file
-
-// What the guest is writing for the file now, or none.
-std::shared_ptr<PendingContents> PendingFor(const std::string& path) {
-  const std::lock_guard lock(g_pending_mu);
-  const auto entry = g_pending.find(path);
-  auto pending = entry == g_pending.end() ? nullptr : entry->second.lock();
-  return pending && !pending->part().empty() ? pending : nullptr;
-}
-
-std::shared_ptr<PendingContents> BeginContents(const std::string& path, std::error_code& error) {
-  auto pending = std::make_shared<PendingContents>(path, error);
-  if (error) return nullptr;
-  const std::lock_guard lock(g_pending_mu);
-  std::erase_if(g_pending, [](const auto& entry) { return entry.second.expired(); });
-  g_pending[path] = pending;
-  return pending;
-}
-
-}  // namespace
-
-FileObject::FileObject(int fd, std::shared_ptr<PendingContents> pending)
+FileObject::FileObject(int fd, std::shared_ptr<PendingFile> pending)
     : DescriptorObject(Type::File, fd), pending_(std::move(pending)) {}
 
 FileObject::~FileObject() {
@@ -85,70 +22,87 @@ FileObject::~FileObject() {
   platform::CloseFile(fd);
 }
 
-std::error_code FileObject::Write(const void* bytes, size_t size, size_t& done) {
-  int64_t position = 0;
-  if (pending_) platform::GetPosition(fd, position);
+std::error_code FileObject::Write(const void* bytes, size_t size) {
+  size_t done = 0;
   const std::error_code error = platform::Write(fd, bytes, size, done);
-  if (pending_) pending_->NoteWrite(position, size, bool(error));
+  if (!error && !pending_) return {};
+  int64_t position = 0;
+  platform::GetPosition(fd, position);
+  const int64_t begin = position - static_cast<int64_t>(done);
+  if (pending_) pending_->NoteWrite(begin, begin + static_cast<int64_t>(size), error);
+  if (error) platform::SetPosition(fd, begin);
   return error;
 }
 
-std::error_code FileObject::Flush() {
-  if (pending_) {
-    if (const std::error_code error = pending_->Finish()) return error;
-  }
-  return platform::Sync(fd);
+std::error_code FileObject::SetEnd() {
+  int64_t position = 0;
+  std::error_code error = platform::GetPosition(fd, position);
+  if (!error) error = platform::SetSize(fd, static_cast<uint64_t>(position));
+  if (!error && pending_) pending_->NoteSize(position);
+  return error;
 }
 
 uint32_t FileObject::Close() {
   const std::error_code error = pending_ ? pending_->Finish() : std::error_code();
-  if (error) WarnF("cannot complete a file: %s\n", error.message().c_str());
   return error ? ErrnoToWin(error) : 0;
 }
 
+namespace {
+
+bool Creates(Disposition disposition) {
+  return disposition == Disposition::kCreateNew || disposition == Disposition::kCreateAlways ||
+         disposition == Disposition::kOpenAlways;
+}
+
+bool Empties(Disposition disposition) {
+  return disposition == Disposition::kCreateAlways || disposition == Disposition::kTruncateExisting;
+}
+
+void TraceOpen(const std::string& guest_path, const std::string& host_path,
+               const std::error_code& error) {
+  if (!g_trace) return;
+  error ? TraceF("  CreateFile(%s) -> %s: %s\n", guest_path.c_str(), host_path.c_str(),
+                 error.message().c_str())
+        : TraceF("  CreateFile(%s) -> %s\n", guest_path.c_str(), host_path.c_str());
+}
+
+}  // namespace
+
 std::shared_ptr<FileObject> OpenGuestFile(const std::string& guest_path, uint32_t access,
                                           Disposition disposition, bool& existed, uint32_t& error) {
-  const bool create = disposition == Disposition::kCreateNew ||
-                      disposition == Disposition::kCreateAlways ||
-                      disposition == Disposition::kOpenAlways;
-  const bool empty =
-      disposition == Disposition::kCreateAlways || disposition == Disposition::kTruncateExisting;
   const bool write = access & kGenericWrite;
+  const bool create = Creates(disposition);
+  const bool empty = Empties(disposition);
 
+  auto pending = FindPending(guest_path);
   std::string path = HostPath(guest_path, PathAccess::kRead);
   platform::FileStatus status;
-  existed = !platform::GetStatus(path, status);
-  if (existed && disposition == Disposition::kCreateNew) {
+  existed = !platform::GetStatus(path, status) || pending;
+  if (existed && disposition == Disposition::kCreateNew)
     error = hle::kErrorFileExists;
-    return nullptr;
-  }
-  if (existed && status.folder) {
+  else if (status.folder)
     error = hle::kErrorAccessDenied;
-    return nullptr;
-  }
+  else
+    error = 0;
+  if (error) return nullptr;
 
   std::error_code failure;
-  if (write || (existed ? empty : create)) {
-    path =
-        HostPath(guest_path, existed && !empty ? PathAccess::kUpdate : PathAccess::kWrite, failure);
+  if (!pending && (write || (existed ? empty : create))) {
+    const bool update = existed && !empty;
+    path = HostPath(guest_path, update ? PathAccess::kUpdate : PathAccess::kWrite, failure);
     if (create) MakeDirs(path.substr(0, path.rfind('/')));
+    if (existed && empty) pending = BeginPending(guest_path, path, failure);
   }
-
-  // The old contents stand until the new ones are complete.
-  std::shared_ptr<PendingContents> pending = PendingFor(path);
-  if (!failure && !pending && existed && empty) pending = BeginContents(path, failure);
-
-  const platform::OpenMode mode{.read = !write || (access & kGenericRead),
-                                .write = write,
-                                .create = create && !existed,
-                                .exclusive = disposition == Disposition::kCreateNew,
-                                .truncate = empty && write};
-  const int fd = failure ? -1 : platform::OpenFile(pending ? pending->part() : path, mode, failure);
-  if (g_trace) {
-    failure ? TraceF("  CreateFile(%s) -> %s: %s\n", guest_path.c_str(), path.c_str(),
-                     failure.message().c_str())
-            : TraceF("  CreateFile(%s) -> %s\n", guest_path.c_str(), path.c_str());
+  int fd = -1;
+  if (!failure) {
+    const platform::OpenMode mode{.read = !write || (access & kGenericRead),
+                                  .write = write,
+                                  .create = create && !existed,
+                                  .exclusive = disposition == Disposition::kCreateNew,
+                                  .truncate = empty};
+    fd = pending ? pending->Open(mode, failure) : platform::OpenFile(path, mode, failure);
   }
+  TraceOpen(guest_path, path, failure);
   if (failure) {
     error = ErrnoToWin(failure);
     return nullptr;
@@ -156,27 +110,13 @@ std::shared_ptr<FileObject> OpenGuestFile(const std::string& guest_path, uint32_
   return std::make_shared<FileObject>(fd, write || empty ? pending : nullptr);
 }
 
-std::error_code FinishPending(const std::string& host_path) {
-  const auto pending = PendingFor(host_path);
-  return pending ? pending->Finish() : std::error_code();
-}
-
-void FinishAllPending() {
-  std::map<std::string, std::weak_ptr<PendingContents>> all;
-  {
-    const std::lock_guard lock(g_pending_mu);
-    all.swap(g_pending);
-  }
-  for (const auto& [path, entry] : all) {
-    if (const auto pending = entry.lock()) pending->Finish();
-  }
-}
-
 uint32_t ErrnoToWin(const std::error_code& error) {
   if (error == std::errc::no_such_file_or_directory) return hle::kErrorFileNotFound;
   if (error == std::errc::not_a_directory) return hle::kErrorPathNotFound;
   if (error == std::errc::file_exists) return hle::kErrorFileExists;
-  if (error == std::errc::no_space_on_device) return hle::kErrorDiskFull;
+  if (error == std::errc::no_space_on_device || error == std::errc::file_too_large) {
+    return hle::kErrorDiskFull;
+  }
   if (error == std::errc::device_or_resource_busy) return hle::kErrorSharingViolation;
   return hle::kErrorAccessDenied;
 }
@@ -206,18 +146,23 @@ constexpr int64_t kLastPosition = INT32_MAX;  // positions and sizes are 32-bit
 constexpr uint32_t kInvalidSetFilePointer = 0xFFFFFFFF;
 constexpr uint32_t kInvalidFileSize = 0xFFFFFFFF;
 
-// The descriptor of a file or standard stream. The object stays alive meanwhile.
+// What the guest calls a file: one on the disk, or a standard stream. It stays open meanwhile.
 struct OpenFile {
-  explicit OpenFile(uint32_t handle) : object(GetHandle(handle)) {
-    if (object) fd = FileFd(object.get());
-  }
+  explicit OpenFile(uint32_t handle)
+      : object(GetHandle(handle)), fd(object ? FileFd(object.get()) : -1) {}
   explicit operator bool() const { return fd >= 0; }
-  FileObject* file() const {
+
+  // Null for a standard stream.
+  FileObject* disk_file() const {
     return object->type == KObject::Type::File ? static_cast<FileObject*>(object.get()) : nullptr;
   }
+  std::error_code Write(const void* bytes, size_t size) const {
+    size_t done = 0;
+    return disk_file() ? disk_file()->Write(bytes, size) : platform::Write(fd, bytes, size, done);
+  }
 
-  std::shared_ptr<KObject> object;
-  int fd = -1;
+  const std::shared_ptr<KObject> object;
+  const int fd;
 };
 
 uint64_t CreateFile(Ctx& c, const std::string& name) {
@@ -270,10 +215,8 @@ uint64_t hle_WriteFile(Ctx& c) {
   const gaddr done_out = Arg(c, 3);
   if (!file) return Fail(kErrorInvalidHandle);
   lazy::Touch(buffer, size);
-  size_t done = 0;
-  const std::error_code error = file.file() ? file.file()->Write(GPtr(buffer), size, done)
-                                            : platform::Write(file.fd, GPtr(buffer), size, done);
-  if (done_out) Wr32(done_out, static_cast<uint32_t>(done));
+  const std::error_code error = file.Write(GPtr(buffer), size);
+  if (done_out) Wr32(done_out, error ? 0 : size);
   return error ? Fail(ErrnoToWin(error)) : 1;
 }
 const Registrar r_WriteFile("kernel32.dll", "WriteFile", 5, hle_WriteFile, kAlso64);
@@ -330,9 +273,8 @@ const Registrar r_SetFilePointerEx("kernel32.dll", "SetFilePointerEx", 5, hle_Se
 uint64_t hle_SetEndOfFile(Ctx& c) {
   const OpenFile file(Arg32(c, 0));
   if (!file) return Fail(kErrorInvalidHandle);
-  int64_t position = 0;
-  std::error_code error = platform::GetPosition(file.fd, position);
-  if (!error) error = platform::SetSize(file.fd, static_cast<uint64_t>(position));
+  if (!file.disk_file()) return Fail(kErrorAccessDenied);
+  const std::error_code error = file.disk_file()->SetEnd();
   return error ? Fail(ErrnoToWin(error)) : 1;
 }
 const Registrar r_SetEndOfFile("kernel32.dll", "SetEndOfFile", 1, hle_SetEndOfFile);
@@ -365,8 +307,8 @@ const Registrar r_GetFileTime("kernel32.dll", "GetFileTime", 4, hle_GetFileTime)
 
 uint64_t hle_FlushFileBuffers(Ctx& c) {
   const OpenFile file(Arg32(c, 0));
-  if (!file || !file.file()) return 1;
-  const std::error_code error = file.file()->Flush();
+  if (!file || !file.disk_file()) return 1;
+  const std::error_code error = platform::Sync(file.fd);
   return error ? Fail(ErrnoToWin(error)) : 1;
 }
 const Registrar r_FlushFileBuffers("kernel32.dll", "FlushFileBuffers", 1, hle_FlushFileBuffers,
@@ -385,7 +327,7 @@ uint64_t hle_GetFileInformationByHandle(Ctx& c) {
   const OpenFile file(Arg32(c, 0));
   const gaddr info = Arg(c, 1);
   platform::FileStatus status;
-  if (!file || !file.file() || platform::GetStatus(file.fd, status)) {
+  if (!file || !file.disk_file() || platform::GetStatus(file.fd, status)) {
     return Fail(kErrorInvalidHandle);
   }
   Wr32(info, AttributesOf(status, ""));

@@ -23,33 +23,28 @@ enum class Disposition : uint32_t {
   kTruncateExisting = 5,
 };
 
-// New contents that the guest is writing for an existing file.
-class PendingContents;
+class PendingFile;
 
-// An existing file that the guest opens to write anew keeps its old contents until the guest closes
-// the handle: a crash, a kill or a full disk in between loses nothing.
 class FileObject : public DescriptorObject {
  public:
-  FileObject(int fd, std::shared_ptr<PendingContents> pending);
+  // `pending` when the guest writes the file anew.
+  FileObject(int fd, std::shared_ptr<PendingFile> pending);
   ~FileObject() override;
 
-  // Writes everything at the current position or fails.
-  std::error_code Write(const void* bytes, size_t size, size_t& done);
-  // What was written is on the disk, under the file's own name.
-  std::error_code Flush();
+  // Writes everything at the current position; or fails and leaves the position, so that the guest
+  // may try the same bytes again.
+  std::error_code Write(const void* bytes, size_t size);
+  // The file ends at the current position.
+  std::error_code SetEnd();
   uint32_t Close() override;
 
  private:
-  const std::shared_ptr<PendingContents> pending_;
+  const std::shared_ptr<PendingFile> pending_;
 };
 
 // None with a Win32 error. `existed` tells whether the guest saw the file before.
 std::shared_ptr<FileObject> OpenGuestFile(const std::string& guest_path, uint32_t access,
                                           Disposition disposition, bool& existed, uint32_t& error);
-
-// New contents of this file, or of every file, take their place now.
-std::error_code FinishPending(const std::string& host_path);
-void FinishAllPending();
 
 uint32_t ErrnoToWin(const std::error_code& error);
 uint32_t AttributesOf(const platform::FileStatus& status, std::string_view name);

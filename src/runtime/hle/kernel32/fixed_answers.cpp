@@ -5,7 +5,7 @@
 
 #include "ascii.h"
 #include "runtime/hle/hle.h"
-#include "runtime/hle/kernel32/files.h"
+#include "runtime/hle/kernel32/pending_files.h"
 #include "runtime/hle/win32_errors.h"
 #include "runtime/process.h"
 #include "runtime/thread.h"

@@ -1,8 +1,8 @@
 // Folders, searches and the management of files. A guest folder is the union of its layers; all
 // changes go to the overlay, and a file that only a read-only layer has can neither be deleted nor
 // moved.
-#include <algorithm>
 #include <filesystem>
+#include <map>
 #include <set>
 #include <vector>
 
@@ -13,6 +13,7 @@
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/files.h"
 #include "runtime/hle/kernel32/paths.h"
+#include "runtime/hle/kernel32/pending_files.h"
 #include "runtime/hle/kernel32/text.h"
 #include "runtime/hle/kernel32/wildcards.h"
 #include "runtime/hle/win32_errors.h"
@@ -21,8 +22,6 @@
 
 namespace recomp::hle {
 namespace {
-
-namespace fs = std::filesystem;
 
 struct FoundFile {
   std::string host_path;
@@ -37,20 +36,17 @@ struct FindObject : KObject {
   size_t next = 0;
 };
 
-// The names of a host folder without regard to letter case, as other systems list them.
-std::vector<std::string> NamesIn(const std::string& folder) {
-  std::error_code error;
-  fs::directory_iterator entries(folder, error);
-  if (error) return {};
-  std::vector<std::string> names{".", ".."};
-  for (; !error && entries != fs::directory_iterator(); entries.increment(error)) {
-    std::string name = entries->path().filename().string();
-    if (!name.ends_with(platform::kPartSuffix)) names.push_back(std::move(name));
+// The files of a host folder in the order in which other systems list them: by name, whatever the
+// letter case.
+std::vector<FoundFile> FilesIn(const std::string& folder) {
+  std::map<std::pair<std::string, std::string>, FoundFile> files;
+  for (const std::string& name : platform::NamesIn(folder)) {
+    if (name.ends_with(platform::kPartSuffix)) continue;
+    files[{ascii::Lower(name), name}] = {folder + "/" + name, win32::Utf8ToAnsi(name)};
   }
-  std::ranges::sort(names, [](const std::string& a, const std::string& b) {
-    return std::pair(ascii::Lower(a), a) < std::pair(ascii::Lower(b), b);
-  });
-  return names;
+  std::vector<FoundFile> sorted{{folder, "."}, {folder + "/..", ".."}};
+  for (auto& [key, file] : files) sorted.push_back(std::move(file));
+  return sorted;
 }
 
 std::vector<FoundFile> Search(const std::string& guest_pattern) {
@@ -61,12 +57,10 @@ std::vector<FoundFile> Search(const std::string& guest_pattern) {
   std::vector<FoundFile> found;
   std::set<std::string> seen;  // an earlier layer hides equal names of a later one
   for (const std::string& folder : HostDirs(pattern.substr(0, slash + 1))) {
-    for (const std::string& host_name : NamesIn(folder)) {
-      std::string name = win32::Utf8ToAnsi(host_name);
-      const std::string key = ascii::Lower(name);
-      if (WildcardMatch(mask, key) && seen.insert(key).second) {
-        found.push_back({folder + "/" + host_name, std::move(name)});
-      }
+    if (std::error_code error; !std::filesystem::is_directory(folder, error)) continue;
+    for (FoundFile& file : FilesIn(folder)) {
+      const std::string key = ascii::Lower(file.name);
+      if (WildcardMatch(mask, key) && seen.insert(key).second) found.push_back(std::move(file));
     }
   }
   return found;
@@ -182,15 +176,9 @@ bool InReadOnlyLayer(const std::string& path) {
 }
 
 uint64_t DeleteFile(const std::string& path) {
+  FinishPending(path);
   if (InReadOnlyLayer(path)) return Fail(kErrorAccessDenied);
-  const std::string host_path = HostPath(path, PathAccess::kWrite);
-  FinishPending(host_path);
-  platform::FileStatus status;
-  if (const auto error = platform::GetStatus(host_path, status)) return Result(error);
-  if (status.folder) return Fail(kErrorAccessDenied);
-  std::error_code error;
-  fs::remove(host_path, error);
-  return Result(error);
+  return Result(platform::RemoveFile(HostPath(path, PathAccess::kWrite)));
 }
 
 uint64_t hle_DeleteFileA(Ctx& c) {
@@ -204,17 +192,19 @@ uint64_t hle_DeleteFileW(Ctx& c) {
 const Registrar r_DeleteFileW("kernel32.dll", "DeleteFileW", 1, hle_DeleteFileW, kAlso64);
 
 uint64_t MoveFile(const std::string& from, const std::string& to, bool replace) {
+  // What could not be written completely must not be taken for the file.
+  if (const std::error_code error = FinishPending(from)) return Result(error);
+  FinishPending(to);
   if (InReadOnlyLayer(from)) return Fail(kErrorAccessDenied);
   const std::string source = HostPath(from, PathAccess::kWrite);
   const std::string target = HostPath(to, PathAccess::kWrite);
-  FinishPending(source);
-  FinishPending(target);
   platform::FileStatus status;
   if (!platform::GetStatus(HostPath(to, PathAccess::kRead), status)) {
     if (!replace) return Fail(kErrorAlreadyExists);
     if (status.folder) return Fail(kErrorAccessDenied);
   }
-  return Result(platform::MoveReplacing(source, target));
+  return Result(replace ? platform::MoveReplacing(source, target)
+                        : platform::MoveWithoutReplacing(source, target));
 }
 
 uint64_t hle_MoveFileA(Ctx& c) {
@@ -239,11 +229,13 @@ uint64_t hle_CopyFileA(Ctx& c) {
   const std::string from = GStr(Arg(c, 0));
   const std::string to = GStr(Arg(c, 1));
   const bool fail_if_exists = Arg32(c, 2) != 0;
+  if (const std::error_code error = FinishPending(from)) return Result(error);
+  FinishPending(to);
   const std::string source = HostPath(from, PathAccess::kRead);
-  const std::string target = HostPath(to, PathAccess::kWrite);
-  FinishPending(source);
-  if (source == target) return Fail(kErrorSharingViolation);
-  return Result(platform::CopyFile(source, target, !fail_if_exists));
+  platform::FileStatus status;
+  if (const std::error_code error = platform::GetStatus(source, status)) return Result(error);
+  if (ascii::EqualNoCase(AbsGuest(from), AbsGuest(to))) return Fail(kErrorSharingViolation);
+  return Result(platform::CopyFile(source, HostPath(to, PathAccess::kWrite), !fail_if_exists));
 }
 const Registrar r_CopyFileA("kernel32.dll", "CopyFileA", 3, hle_CopyFileA);
 
@@ -252,7 +244,7 @@ uint64_t CreateDirectory(const std::string& path) {
   const std::string target = HostPath(path, PathAccess::kWrite);
   MakeDirs(target.substr(0, target.rfind('/')));
   std::error_code error;
-  if (fs::create_directory(target, error)) return 1;
+  if (std::filesystem::create_directory(target, error)) return 1;
   return error ? Result(error) : Fail(kErrorAlreadyExists);
 }
 
@@ -269,13 +261,8 @@ const Registrar r_CreateDirectoryW("kernel32.dll", "CreateDirectoryW", 2, hle_Cr
                                    kAlso64);
 
 uint64_t RemoveDirectory(const std::string& path) {
-  const std::string target = HostPath(path, PathAccess::kWrite);
-  platform::FileStatus status;
-  if (const auto error = platform::GetStatus(target, status)) return Result(error);
-  if (!status.folder) return Fail(kErrorPathNotFound);
-  std::error_code error;
-  fs::remove(target, error);
-  return Result(error);
+  FinishPending(path);
+  return Result(platform::RemoveFolder(HostPath(path, PathAccess::kWrite)));
 }
 
 uint64_t hle_RemoveDirectoryA(Ctx& c) {

@@ -23,10 +23,9 @@ struct MappingObject : KObject {
 };
 
 std::shared_ptr<MappingObject> ShareMemory(uint64_t size) {
-  const auto bytes = static_cast<uint32_t>(size);
-  const gaddr block = g_proc->vm.Reserve(0, bytes, false);
+  const gaddr block = g_proc->vm.Reserve(0, size, false);
   if (block == 0) return nullptr;
-  if (!g_proc->vm.Commit(block, bytes, Prot::RW)) {
+  if (!g_proc->vm.Commit(block, size, Prot::RW)) {
     g_proc->vm.Release(block, false);
     return nullptr;
   }
@@ -69,7 +68,7 @@ uint64_t MapView(uint32_t handle, uint32_t offset, uint32_t count, gaddr wanted_
   const auto object = GetHandle(handle);
   if (!object || object->type != KObject::Type::Mapping) return Fail(kErrorInvalidHandle);
   const auto& mapping = static_cast<const MappingObject&>(*object);
-  if (uint64_t{offset} + count > mapping.size) return Fail(kErrorAccessDenied);
+  if (offset >= mapping.size || count > mapping.size - offset) return Fail(kErrorAccessDenied);
   if (mapping.block) return wanted_base ? 0 : mapping.block + offset;
   const uint64_t size = count ? count : mapping.size - offset;
   const gaddr room = g_proc->vm.Reserve(wanted_base, size, false);

@@ -69,7 +69,7 @@ Place PlaceOf(const std::string& guest_path) {
     return {true, Components(std::string_view(path).substr(install.size())), {}};
   }
   std::string drive = UserDataRoot();
-  if (path[0] != 'C') drive.append("/drive_").push_back(ascii::Lower(path[0]));
+  if (path[0] != 'C') drive += "/drive_" + win32::AnsiToUtf8(std::string(1, ascii::Lower(path[0])));
   return {false, Components(std::string_view(path).substr(kDriveRoot)), drive};
 }
 
@@ -251,21 +251,27 @@ bool ReserveName(const std::string& guest_path) {
 
 uint64_t hle_GetTempFileNameA(Ctx& c) {
   constexpr size_t kPrefixLength = 3;
+  constexpr uint32_t kNumbers = 0x10000;
   static std::atomic<uint32_t> next = 1;
   std::string folder = GStr(Arg(c, 0));
   const std::string prefix = GStr(Arg(c, 1)).substr(0, kPrefixLength);
-  const uint32_t unique = Arg32(c, 2);
+  uint32_t number = Arg32(c, 2);
   const gaddr name_out = Arg(c, 3);
   if (!folder.empty() && !folder.ends_with('\\')) folder += '\\';
-  const auto name_of = [&](uint32_t number) {
-    char name[16];
-    std::snprintf(name, sizeof name, "%s%X.TMP", prefix.c_str(), number & 0xFFFF);
-    return folder + name;
+  const auto name = [&] {
+    char text[16];
+    std::snprintf(text, sizeof text, "%s%X.TMP", prefix.c_str(), number % kNumbers);
+    return folder + text;
   };
-  uint32_t number = unique ? unique : next++;
-  // Files that an earlier run left behind keep their names.
-  while (!unique && !ReserveName(name_of(number))) number = next++;
-  PutStr(name_out, name_of(number));
+  if (number == 0) {
+    // Files that an earlier run left behind keep their names.
+    uint32_t tries = kNumbers;
+    do {
+      if (tries-- == 0) return Fail(kErrorFileExists);
+      number = next++;
+    } while (!ReserveName(name()));
+  }
+  PutStr(name_out, name());
   return number;
 }
 const Registrar r_GetTempFileNameA("kernel32.dll", "GetTempFileNameA", 4, hle_GetTempFileNameA);

@@ -1,0 +1,60 @@
+// Existing files that the guest writes anew. They keep their old contents until the guest closes
+// them: a crash, a kill or a full disk in between loses nothing. Meanwhile the new contents lie
+// beside the file, and whoever opens it by name gets those.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <system_error>
+
+#include "platform/descriptors.h"
+#include "platform/replacement.h"
+
+namespace recomp {
+
+// Shared by all handles through which the guest writes the file. The first of them that is closed
+// moves the contents into place; from then on the others write to the file itself.
+class PendingFile {
+ public:
+  PendingFile(const std::string& host_path, std::error_code& error);
+
+  // Opens the new contents, wherever they lie by now. The descriptor, or -1 with an error.
+  int Open(const platform::OpenMode& mode, std::error_code& error);
+
+  // Tells how a write to the bytes from `begin` to `end` went. What failed is missing until it gets
+  // through after all, or until the file ends before it.
+  void NoteWrite(int64_t begin, int64_t end, const std::error_code& error);
+  void NoteSize(int64_t size);
+
+  // The new contents take their place, unless something is missing in them. Each further call gives
+  // the result of the first.
+  std::error_code Finish();
+  bool finished() const { return finished_; }
+
+ private:
+  std::mutex mu_;
+  const std::string host_path_;
+  std::optional<platform::FileReplacement> replacement_;
+  int64_t missing_begin_ = 0;
+  int64_t missing_end_ = 0;
+  std::error_code error_;  // of the last write that failed, then the result
+  std::atomic<bool> finished_ = false;
+};
+
+// What the guest is writing for this file, or null.
+std::shared_ptr<PendingFile> FindPending(const std::string& guest_path);
+std::shared_ptr<PendingFile> BeginPending(const std::string& guest_path,
+                                          const std::string& host_path, std::error_code& error);
+
+// Finishes the file, or everything in the folder, before that name is moved, copied or removed.
+std::error_code FinishPending(const std::string& guest_path);
+
+// The guest ends without having closed its files.
+void FinishAllPending();
+
+}  // namespace recomp
