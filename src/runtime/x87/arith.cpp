@@ -10,10 +10,6 @@ bool g_softfloat_only = false;
 
 namespace {
 
-constexpr U128 Wide(uint64_t hi, uint64_t lo) {
-  return static_cast<U128>(hi) << 64 | lo;
-}
-
 // Sets the lowest bit if a one is shifted out.
 U128 ShiftRightJam(U128 v, uint32_t n) {
   const U128 shifted = n < 128 ? v >> n : 0;
@@ -29,8 +25,7 @@ U128 RoundTop(U128 v, int prec, int rc, bool sign) {
 
 }  // namespace
 
-Rounded RoundPack(bool sign, int32_t exp, uint64_t hi, uint64_t lo, int prec, int rc) {
-  U128 exact = Wide(hi, lo);
+Rounded RoundPack(bool sign, int32_t exp, U128 exact, int prec, int rc) {
   const bool denormal = exp <= 0;
   Rounded out = {};
   if (denormal) {
@@ -63,9 +58,9 @@ Rounded RoundPack(bool sign, int32_t exp, uint64_t hi, uint64_t lo, int prec, in
 }
 
 Rounded Nudge(bool sign, int32_t exp, uint64_t sig, int dir, int rc) {
-  if (dir > 0) return RoundPack(sign, exp, sig, 1, 64, rc);
-  if (sig == kJ) return RoundPack(sign, exp - 1, ~uint64_t{0}, ~uint64_t{0}, 64, rc);
-  return RoundPack(sign, exp, sig - 1, ~uint64_t{0}, 64, rc);
+  if (dir > 0) return RoundPack(sign, exp, Wide(sig, 1), 64, rc);
+  if (sig == kJ) return RoundPack(sign, exp - 1, ~U128{0}, 64, rc);
+  return RoundPack(sign, exp, Wide(sig, 0) - 1, 64, rc);
 }
 
 U128 MulFix(U128 a, U128 b) {
@@ -78,8 +73,9 @@ U128 MulFix(U128 a, U128 b) {
   return high << 1 | (static_cast<uint64_t>(mid0) >> 63);
 }
 
-F80 PropagateNaN(F80 a, F80 b, uint16_t& flags) {
-  if (IsSNaN(a) || IsSNaN(b)) flags |= kIE;
+namespace {
+
+F80 PropagateNaN(F80 a, F80 b) {
   if (!IsNaN(b)) return Quiet(a);
   if (!IsNaN(a)) return Quiet(b);
   if (IsSNaN(a) != IsSNaN(b)) return IsSNaN(a) ? b : a;
@@ -87,9 +83,12 @@ F80 PropagateNaN(F80 a, F80 b, uint16_t& flags) {
   return Make(SignOf(a) && SignOf(b), kMaxExp, a.sig | kQuiet);
 }
 
-F80 PropagateNaN1(F80 a, uint16_t& flags) {
-  if (IsSNaN(a)) flags |= kIE;
-  return Quiet(a);
+}  // namespace
+
+std::optional<Result> NaNAnswer(F80 a, F80 b) {
+  if (IsUnsupported(a) || IsUnsupported(b)) return kInvalid;
+  if (!IsNaN(a) && !IsNaN(b)) return {};
+  return Result{PropagateNaN(a, b), IsSNaN(a) || IsSNaN(b) ? kIE : uint16_t{0}, false};
 }
 
 namespace {
@@ -126,131 +125,65 @@ extFloat80_t SoftCompute(FOp op, extFloat80_t x, extFloat80_t y) {
   return extF80_div(x, y);
 }
 
+// One operation of SoftFloat.
+template <class Compute>
+Result SoftResult(uint32_t cw, uint16_t denormal, Compute compute) {
+  const int rc = RcOf(cw);
+  SfBegin(SfMode(rc), SfPrecision(cw));
+  const F80 v = FromSf(compute());
+  const uint16_t flags = FromSfFlags(softfloat_exceptionFlags) | denormal;
+  const bool up =
+      (flags & kPE) && RoundedUp(rc, SignOf(v), [&] { return !SameBits(FromSf(compute()), v); });
+  return {v, flags, up};
+}
+
 // Everything that is not two normal numbers or zeros.
 [[gnu::cold]] Result ArithSpecial(uint32_t cw, FOp op, F80 a, F80 b, bool mem_denormal) {
-  Result r = {};
-  if (IsUnsupported(a) || IsUnsupported(b) || IsInvalid(op, a, b)) return {kIndefinite, kIE, false};
-  if (IsNaN(a) || IsNaN(b)) {
-    r.v = PropagateNaN(a, b, r.flags);
-    return r;
-  }
+  if (const auto nan = NaNAnswer(a, b)) return *nan;
+  if (IsInvalid(op, a, b)) return kInvalid;
   if (op == FOp::Div && IsZero(b) && !IsInf(a)) {
     return {Inf(SignOf(a) != SignOf(b)), kZE, false};
   }
-  if (mem_denormal || IsDenormal(a) || IsDenormal(b)) r.flags = kDE;
 
-  const int rc = RcOf(cw);
   const extFloat80_t x = ToSf(a), y = ToSf(b);
-  SfBegin(SfMode(rc), SfPrecision(cw));
-  r.v = FromSf(SoftCompute(op, x, y));
-  r.flags |= FromSfFlags(softfloat_exceptionFlags);
-  if (r.flags & kPE) {
-    r.up =
-        RoundedUp(rc, SignOf(r.v), [&] { return !SameBits(FromSf(SoftCompute(op, x, y)), r.v); });
-  }
-  return r;
+  const uint16_t denormal = mem_denormal ? kDE : DenormalFlag(a, b);
+  return SoftResult(cw, denormal, [&] { return SoftCompute(op, x, y); });
 }
 
 RV Pack(const Result& r) {
   return {r.v.sig, r.v.se | uint64_t{r.flags} << 16 | uint64_t{r.up} << 32};
 }
 
-// The exact sum of two normal numbers in 128 bits, with the lowest one standing for all below.
-struct WideSum {
-  WideSum(V a, V b) {
-    const uint32_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
-    const bool swap = eb > ea || (eb == ea && b.sig > a.sig);
-    sign = (swap ? b.se : a.se) & kSignBit;
-    // The highest bit stays free for a carry.
-    const U128 x = Wide(swap ? b.sig : a.sig, 0) >> 1;
-    U128 y = Wide(swap ? a.sig : b.sig, 0) >> 1;
-    const uint32_t d = swap ? eb - ea : ea - eb;
-    y = d < 64 ? y >> d : ShiftRightJam(y, d);  // Up to 63 places no bit is lost.
-    sig = ((a.se ^ b.se) & kSignBit) == 0 ? x + y : x - y;
-    if (sig == 0) return;
-    const uint64_t high = static_cast<uint64_t>(sig >> 64);
-    const int lz =
-        high != 0 ? __builtin_clzll(high) : 64 + __builtin_clzll(static_cast<uint64_t>(sig));
-    sig <<= lz;
-    exp = static_cast<int32_t>(swap ? eb : ea) + 1 - lz;
-  }
-
-  U128 sig;
-  int32_t exp = 0;
-  bool sign;
-};
-
-RV Round(uint32_t cw, bool sign, int32_t exp, U128 exact) {
-  const uint64_t hi = static_cast<uint64_t>(exact >> 64), lo = static_cast<uint64_t>(exact);
-  // What most programs ask for that want more than doubles.
-  if ((cw & 0xF00) == 0x300 && exp > 0 && exp < kMaxExp - 1) {
-    const bool up = lo > kJ - (hi & 1);
-    const bool carry = up && hi == ~uint64_t{0};
-    const F80 v = Make(sign, exp + carry, carry ? kJ : hi + up);
-    return Pack({v, static_cast<uint16_t>(lo != 0 ? kPE : 0), up});
-  }
-  return Pack(FromRounded(RoundPack(sign, exp, hi, lo, PrecBits(cw), RcOf(cw)), 0));
-}
-
-// Two normal numbers or zeros, whatever their width. Declines all else and a zero divisor.
-template <FOp kOp>
-bool ArithOrdinary(uint32_t cw, V a, V b, RV* out) {
-  using namespace run::internal;
-  const int rc = RcOf(cw);
-  if (!IsNormal(a) || !IsNormal(b)) {
-    const bool za = IsZero(a), zb = IsZero(b);
-    if ((!za && !IsNormal(a)) || (!zb && !IsNormal(b))) return false;
-    if (!run::ZeroOp(kOp, rc, a, b, za, zb, out)) return false;
-    // What remains of a sum with one zero may be too wide for the precision.
-    const F80 v = ToF80(Val(*out));
-    if (v.sig != 0) *out = Round(cw, SignOf(v), BiasedExp(v), Wide(v.sig, 0));
-    return true;
-  }
-  const int32_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
-  const bool sign = ((a.se ^ b.se) & kSignBit) != 0;
-  if constexpr (kOp == FOp::Mul) {
-    const U128 p = static_cast<U128>(a.sig) * b.sig;
-    const int shift = p >> 127 ? 0 : 1;
-    *out = Round(cw, sign, ea + eb - 0x3FFE - shift, p << shift);
-  } else if constexpr (kOp == FOp::Div) {
-    const bool less = a.sig < b.sig;
-    uint64_t rem;
-    const uint64_t q = Divide(less ? a.sig : a.sig >> 1, less ? 0 : a.sig << 63, b.sig, &rem);
-    // No quotient of 64-bit numbers ends in exactly one half, so more or less is all that counts.
-    const uint64_t below = rem == 0 ? 0 : rem > b.sig - rem ? ~uint64_t{0} : 1;
-    *out = Round(cw, sign, ea - eb + 0x3FFF - less, Wide(q, below));
-  } else {
-    if (kOp == FOp::Sub) b.se ^= kSignBit;
-    const WideSum sum(a, b);
-    *out = sum.sig == 0 ? CancelledZero(rc) : Round(cw, sum.sign, sum.exp, sum.sig);
-  }
-  return true;
-}
-
 template <FOp kOp>
 [[gnu::noinline]] RV ArithAny(uint32_t cw, V a, V b) {
   RV out;
-  if (!g_softfloat_only && ArithOrdinary<kOp>(cw, a, b, &out)) return out;
+  if (!g_softfloat_only && run::internal::Fast<U128>(kOp, PrecBits(cw), RcOf(cw), a, b, &out)) {
+    return out;
+  }
   return Pack(ArithSpecial(cw, kOp, ToF80(a), ToF80(b), false));
 }
 
 template <FOp kOp>
 [[gnu::noinline, gnu::flatten]] RV Arith(uint32_t cw, V a, V b) {
   using namespace run::internal;
-  const bool fits = ((a.sig | b.sig) & ~uint64_t{0} >> 53) == 0 && IsNormal(a) && IsNormal(b);
-  if (fits && !g_softfloat_only) {
-    // Guests nearly always round to nearest, at the precision of a float or a double.
+  if (IsNormal(a) && IsNormal(b) && !g_softfloat_only) {
+    // Guests nearly always round to nearest, and mostly compute with floats and doubles.
     RV out;
+    const bool fit = Fit<53>(a, b);
     const uint32_t control = cw & 0xF00;
-    if (control == 0x200 && FastNormal<53>(kOp, kToNearest, a, b, &out)) return out;
-    if (control == 0x000 && FastNormal<24>(kOp, kToNearest, a, b, &out)) return out;
+    if (control == 0x200 && fit && FastNormal<uint64_t>(kOp, 53, kToNearest, a, b, &out))
+      return out;
+    if (control == 0x000 && fit && FastNormal<uint64_t>(kOp, 24, kToNearest, a, b, &out))
+      return out;
+    if (control == 0x300 && FastNormal<U128>(kOp, 64, kToNearest, a, b, &out)) return out;
   }
   return ArithAny<kOp>(cw, a, b);
 }
 
 // A memory operand that is neither normal nor a zero. A denormal looks normal once it is widened,
 // but has kDE to report.
-[[gnu::cold]] RV ArithMemory(uint32_t cw, Op op, V st0, F80 m, bool denormal) {
+[[gnu::cold]] RV ArithMemory(uint32_t cw, Op op, V st0, Widened from) {
+  const auto [m, denormal] = from;
   if (!denormal) return run::Arith(cw, op, st0, run::ToV(m));
   if (op > Op::DivR) return {};
   constexpr FOp kOps[] = {FOp::Add, FOp::Mul, FOp::Sub, FOp::Sub, FOp::Div, FOp::Div};
@@ -263,26 +196,12 @@ template <FOp kOp>
 }  // namespace
 
 Result SqrtOf(uint32_t cw, F80 v) {
-  Result r = {v, 0, false};
-  if (IsUnsupported(v)) return {kIndefinite, kIE, false};
-  if (IsNaN(v)) {
-    r.v = PropagateNaN1(v, r.flags);
-    return r;
-  }
-  if (IsZero(v)) return r;
-  if (SignOf(v)) return {kIndefinite, kIE, false};
-  if (IsInf(v)) return r;
-  if (IsDenormal(v)) r.flags = kDE;
+  if (const auto nan = NaNAnswer(v)) return *nan;
+  if (IsZero(v)) return {v, 0, false};
+  if (SignOf(v)) return kInvalid;
+  if (IsInf(v)) return {v, 0, false};
 
-  const int rc = RcOf(cw);
-  const extFloat80_t x = ToSf(v);
-  SfBegin(SfMode(rc), SfPrecision(cw));
-  r.v = FromSf(extF80_sqrt(x));
-  r.flags |= FromSfFlags(softfloat_exceptionFlags);
-  if (r.flags & kPE) {
-    r.up = RoundedUp(rc, false, [&] { return !SameBits(FromSf(extF80_sqrt(x)), r.v); });
-  }
-  return r;
+  return SoftResult(cw, DenormalFlag(v, v), [x = ToSf(v)] { return extF80_sqrt(x); });
 }
 
 namespace run {
@@ -308,17 +227,13 @@ RV Arith(uint32_t cw, Op op, V dst, V src) {
 RV ArithF32(uint32_t cw, Op op, V st0, uint32_t bits) {
   V m;
   if (WidenF32(bits, &m)) return Arith(cw, op, st0, m);
-  bool denormal;
-  const F80 widened = FromF32(bits, denormal);
-  return ArithMemory(cw, op, st0, widened, denormal);
+  return ArithMemory(cw, op, st0, FromF32(bits));
 }
 
 RV ArithF64(uint32_t cw, Op op, V st0, uint64_t bits) {
   V m;
   if (WidenF64(bits, &m)) return Arith(cw, op, st0, m);
-  bool denormal;
-  const F80 widened = FromF64(bits, denormal);
-  return ArithMemory(cw, op, st0, widened, denormal);
+  return ArithMemory(cw, op, st0, FromF64(bits));
 }
 
 RV ArithI16(uint32_t cw, Op op, V st0, int16_t n) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "runtime/x87/state.h"
 #include "runtime/x87/value.h"
@@ -10,13 +11,12 @@
 // transcendental instructions all stand on these. Exceptions always get the masked response.
 namespace recomp::x87 {
 
-__extension__ using U128 = unsigned __int128;
-
 struct Result {
   F80 v;
   uint16_t flags;  // exceptions to raise, as in the status word
   bool up;         // rounded up in magnitude: the new C1
 };
+inline constexpr Result kInvalid = {kIndefinite, kIE, false};
 
 struct Rounded {
   F80 v;
@@ -29,26 +29,30 @@ constexpr Result FromRounded(const Rounded& r, uint16_t extra) {
   return {r.v, static_cast<uint16_t>(r.flags | extra), r.up};
 }
 
-// Rounds hi:lo * 2^(exp - 0x3FFF - 127) to `prec` (24, 53 or 64) bits. Bit 63 of hi is set; exp
+// Rounds sig * 2^(exp - 0x3FFF - 127) to `prec` (24, 53 or 64) bits. The top bit of sig is set; exp
 // may lie outside the format's range, above or below.
-Rounded RoundPack(bool sign, int32_t exp, uint64_t hi, uint64_t lo, int prec, int rc);
+Rounded RoundPack(bool sign, int32_t exp, U128 sig, int prec, int rc);
 
 // The 64-bit rounding of a value that lies infinitesimally above (dir 1) or below (dir -1) the
 // magnitude of Make(sign, exp, sig).
 Rounded Nudge(bool sign, int32_t exp, uint64_t sig, int dir, int rc);
 
-// The NaN that an operation on a and b delivers when at least one of them is a NaN. Adds kIE to
-// the flags when one is signalling.
-F80 PropagateNaN(F80 a, F80 b, uint16_t& flags);
-F80 PropagateNaN1(F80 a, uint16_t& flags);
+// The answer to operands of which one is a NaN or unsupported. Nothing when both are numbers.
+std::optional<Result> NaNAnswer(F80 a, F80 b);
+inline std::optional<Result> NaNAnswer(F80 v) {
+  return NaNAnswer(v, v);
+}
+constexpr uint16_t DenormalFlag(F80 a, F80 b) {
+  return IsDenormal(a) || IsDenormal(b) ? kDE : 0;
+}
 
 Result SqrtOf(uint32_t cw, F80 v);
 
 // -1, 0 or +1 as a is below, equal to or above b; neither is a NaN or unsupported.
 int CompareValues(F80 a, F80 b);
 
-// The condition codes of a compared with b. Adds the exception to raise to the flags.
-uint16_t CompareCC(F80 a, F80 b, bool quiet, bool b_denormal, uint16_t& flags);
+// a compared with b: the condition codes in bits 0-15, the exceptions above.
+uint32_t CompareCC(F80 a, F80 b, bool quiet, bool b_denormal);
 
 // floor(a * b / 2^127): the product of two fixed-point numbers with 127 fraction bits.
 U128 MulFix(U128 a, U128 b);

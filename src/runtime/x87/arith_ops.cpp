@@ -9,15 +9,6 @@
 namespace recomp::x87 {
 namespace {
 
-// The first steps of an instruction that reads ST(0) and ST(i) and writes ST(dst). False when a
-// register is empty: the instruction has been answered then.
-bool Begin(State& s, int i, int dst) {
-  if (!Empty(s, 0) && !Empty(s, i)) return true;
-  Underflow(s);
-  Put(s, dst, kIndefinite);
-  return false;
-}
-
 run::V Value(const State& s, int i) {
   return run::ToV(s.r[Phys(s, i)]);
 }
@@ -31,19 +22,19 @@ void Commit(State& s, int i, run::RV r) {
 }  // namespace
 
 void ArithSt0Sti(State& s, Op op, int i) {
-  if (Begin(s, i, 0)) Commit(s, 0, run::Arith(s.cw, op, Value(s, 0), Value(s, i)));
+  if (CheckOperands(s, i, 0)) Commit(s, 0, run::Arith(s.cw, op, Value(s, 0), Value(s, i)));
 }
 
 void ArithStiSt0(State& s, Op op, int i) {
-  if (Begin(s, i, i)) Commit(s, i, run::Arith(s.cw, op, Value(s, i), Value(s, 0)));
+  if (CheckOperands(s, i, i)) Commit(s, i, run::Arith(s.cw, op, Value(s, i), Value(s, 0)));
 }
 
 void ArithF32(State& s, Op op, uint32_t bits) {
-  if (Begin(s, 0, 0)) Commit(s, 0, run::ArithF32(s.cw, op, Value(s, 0), bits));
+  if (CheckOperands(s, 0, 0)) Commit(s, 0, run::ArithF32(s.cw, op, Value(s, 0), bits));
 }
 
 void ArithF64(State& s, Op op, uint64_t bits) {
-  if (Begin(s, 0, 0)) Commit(s, 0, run::ArithF64(s.cw, op, Value(s, 0), bits));
+  if (CheckOperands(s, 0, 0)) Commit(s, 0, run::ArithF64(s.cw, op, Value(s, 0), bits));
 }
 
 void ArithI16(State& s, Op op, int16_t n) {
@@ -51,34 +42,32 @@ void ArithI16(State& s, Op op, int16_t n) {
 }
 
 void ArithI32(State& s, Op op, int32_t n) {
-  if (Begin(s, 0, 0)) Commit(s, 0, run::ArithI32(s.cw, op, Value(s, 0), n));
+  if (CheckOperands(s, 0, 0)) Commit(s, 0, run::ArithI32(s.cw, op, Value(s, 0), n));
 }
 
 // Neither looks at the value: a signalling NaN keeps its sign bit's new state and stays signalling.
 void Chs(State& s) {
-  if (!Begin(s, 0, 0)) return;
+  if (!CheckOperands(s, 0, 0)) return;
   Report(s, 0, false);
   s.r[s.top].se ^= kSignBit;
 }
 
 void Abs(State& s) {
-  if (!Begin(s, 0, 0)) return;
+  if (!CheckOperands(s, 0, 0)) return;
   Report(s, 0, false);
   s.r[s.top].se &= kMaxExp;
 }
 
 void Sqrt(State& s) {
-  if (Begin(s, 0, 0)) Commit(s, 0, SqrtOf(s.cw, Get(s, 0)));
+  if (CheckOperands(s, 0, 0)) Commit(s, 0, SqrtOf(s.cw, Get(s, 0)));
 }
 
 void RndInt(State& s) {
-  if (!Begin(s, 0, 0)) return;
+  if (!CheckOperands(s, 0, 0)) return;
   const F80 v = Get(s, 0);
   Result r = {v, 0, false};
-  if (IsUnsupported(v)) {
-    r = {kIndefinite, kIE, false};
-  } else if (IsNaN(v)) {
-    r.v = PropagateNaN1(v, r.flags);
+  if (const auto nan = NaNAnswer(v)) {
+    r = *nan;
   } else if (!IsInf(v) && !IsZero(v)) {
     const uint8_t mode = SfMode(RcOf(s.cw));
     SfBegin(mode, 80);

@@ -17,33 +17,23 @@ int CompareValues(F80 a, F80 b) {
   return larger != SignOf(a) ? 1 : -1;
 }
 
-uint16_t CompareCC(F80 a, F80 b, bool quiet, bool b_denormal, uint16_t& flags) {
-  if (IsUnsupported(a) || IsUnsupported(b)) {
-    flags = kIE;
-    return kUnordered;
+uint32_t CompareCC(F80 a, F80 b, bool quiet, bool b_denormal) {
+  if (const auto nan = NaNAnswer(a, b)) {
+    const bool invalid = !quiet || (nan->flags & kIE);
+    return kUnordered | (invalid ? kIE << 16 : 0);
   }
-  if (IsNaN(a) || IsNaN(b)) {
-    if (!quiet || IsSNaN(a) || IsSNaN(b)) flags = kIE;
-    return kUnordered;
-  }
-  if (b_denormal || IsDenormal(a) || IsDenormal(b)) flags = kDE;
+  const uint32_t denormal = b_denormal ? kDE : DenormalFlag(a, b);
   const int order = CompareValues(a, b);
-  return order < 0 ? kC0 : order == 0 ? kC3 : 0;
+  return (order < 0 ? kC0 : order == 0 ? kC3 : 0) | denormal << 16;
 }
 
 namespace {
 
 void CompareWith(State& s, F80 b, bool quiet, bool b_denormal, bool b_empty) {
-  Wait(s);
-  if (b_empty || Empty(s, 0)) {
-    Raise(s, kIE | kSF);
-    SetCC(s, kUnordered);
-    return;
-  }
-  uint16_t flags = 0;
-  const uint16_t cc = CompareCC(Get(s, 0), b, quiet, b_denormal, flags);
-  Raise(s, flags);
-  SetCC(s, cc);
+  const bool empty = b_empty || Empty(s, 0);
+  const uint32_t r =
+      empty ? kUnordered | (kIE | kSF) << 16 : CompareCC(Get(s, 0), b, quiet, b_denormal);
+  ReportCC(s, r >> 16, r & 0xFFFF);
 }
 
 }  // namespace
@@ -53,17 +43,13 @@ void CompareSt(State& s, int i, bool quiet) {
 }
 
 void CompareF32(State& s, uint32_t bits) {
-  bool denormal;
-  const F80 b = FromF32(bits, denormal);
+  const auto [b, denormal] = FromF32(bits);
   CompareWith(s, b, false, denormal, false);
 }
-
 void CompareF64(State& s, uint64_t bits) {
-  bool denormal;
-  const F80 b = FromF64(bits, denormal);
+  const auto [b, denormal] = FromF64(bits);
   CompareWith(s, b, false, denormal, false);
 }
-
 void CompareI16(State& s, int16_t n) {
   CompareWith(s, FromInt(n), false, false, false);
 }
@@ -75,20 +61,14 @@ void Test(State& s) {
 }
 
 EFlagsResult CompareStEFlags(State& s, int i, bool quiet) {
-  Wait(s);
-  SetC1(s, false);
-  uint16_t flags = 0, cc = kUnordered;
-  if (Empty(s, 0) || Empty(s, i)) {
-    flags = kIE | kSF;
-  } else {
-    cc = CompareCC(Get(s, 0), Get(s, i), quiet, false, flags);
-  }
-  Raise(s, flags);
-  return {(cc & kC3) != 0, (cc & kC2) != 0, (cc & kC0) != 0};
+  const bool empty = Empty(s, 0) || Empty(s, i);
+  const uint32_t r =
+      empty ? kUnordered | (kIE | kSF) << 16 : CompareCC(Get(s, 0), Get(s, i), quiet, false);
+  Report(s, r >> 16, false);
+  return {(r & kC3) != 0, (r & kC2) != 0, (r & kC0) != 0};
 }
 
 void Examine(State& s) {
-  Wait(s);
   const F80 v = Get(s, 0);
   uint16_t cc = 0;  // unsupported
   if (Empty(s, 0)) {
@@ -105,7 +85,7 @@ void Examine(State& s) {
     cc = kC0;
   }
   // An empty register still shows the sign of what it last held.
-  SetCC(s, cc | (SignOf(v) ? kC1 : 0));
+  ReportCC(s, 0, cc | (SignOf(v) ? kC1 : 0));
 }
 
 }  // namespace recomp::x87

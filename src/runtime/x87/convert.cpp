@@ -22,17 +22,15 @@ constexpr Truncated kThreeQuarters = {0x96CBE3F9990E91A7, 0x4000, true};
 
 // A float of kMant fraction bits behind exponents of kExpBits bits.
 template <int kMant, int kExpBits>
-F80 Widen(uint64_t bits, bool& denormal) {
-  denormal = false;
+Widened Widen(uint64_t bits) {
   run::V v;
-  if (run::internal::Widen<kMant, kExpBits>(bits, &v)) return run::ToF80(v);
+  if (run::internal::Widen<kMant, kExpBits>(bits, &v)) return {run::ToF80(v), false};
   constexpr int kMax = (1 << kExpBits) - 1;
   const bool sign = bits >> (kMant + kExpBits) & 1;
   const uint64_t fraction = bits << (63 - kMant) & ~kJ;
-  if ((bits >> kMant & kMax) == kMax) return Make(sign, kMaxExp, fraction | kJ);
-  denormal = true;
+  if ((bits >> kMant & kMax) == kMax) return {Make(sign, kMaxExp, fraction | kJ), false};
   const int lz = __builtin_clzll(fraction);
-  return Make(sign, kBias - kMax / 2 + 1 - lz, fraction << lz);
+  return {Make(sign, kBias - kMax / 2 + 1 - lz, fraction << lz), true};
 }
 
 constexpr run::SV MakeSV(uint64_t bits, uint32_t flags, bool up) {
@@ -45,12 +43,12 @@ bool RoundsUp(const Truncated& k, bool sign, int rc) {
 
 }  // namespace
 
-F80 FromF32(uint32_t bits, bool& denormal) {
-  return Widen<23, 8>(bits, denormal);
+Widened FromF32(uint32_t bits) {
+  return Widen<23, 8>(bits);
 }
 
-F80 FromF64(uint64_t bits, bool& denormal) {
-  return Widen<52, 11>(bits, denormal);
+Widened FromF64(uint64_t bits) {
+  return Widen<52, 11>(bits);
 }
 
 F80 FromInt(int64_t n) {

@@ -10,10 +10,13 @@
 // All are pure functions.
 namespace recomp::x87 {
 
-// Exact widening. `denormal` tells whether the source was a denormal of its own format; the
-// result is a normal value then.
-F80 FromF32(uint32_t bits, bool& denormal);
-F80 FromF64(uint64_t bits, bool& denormal);
+// An exact widening. A denormal of the narrower format has become a normal number.
+struct Widened {
+  F80 v;
+  bool denormal;
+};
+Widened FromF32(uint32_t bits);
+Widened FromF64(uint64_t bits);
 F80 FromInt(int64_t n);
 
 run::SV StoreFloat(uint32_t cw, F80 v, bool single);

@@ -66,13 +66,11 @@ void LoadConst(State& s, Const k) {
 
 void LoadSt(State& s, int i) {
   const bool empty = Empty(s, i);
-  const F80 v = Get(s, i);
-  if (!CheckPush(s)) {
-    if (empty) SetC1(s, false);  // Of two stack faults the underflow is reported.
-    return;
-  }
+  const F80 v = empty ? kIndefinite : Get(s, i);
+  // Of two stack faults the underflow is reported.
+  if (!empty && !CheckPush(s)) return;
   Report(s, empty ? kIE | kSF : 0, false);
-  PushRaw(s, empty ? kIndefinite : v);
+  PushRaw(s, v);
 }
 
 uint32_t StoreF32(State& s) {

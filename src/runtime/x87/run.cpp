@@ -12,33 +12,22 @@ bool g_doubles = true;
 namespace {
 
 // What a load makes of the floats that WidenF32 and WidenF64 decline.
-RV Loaded(F80 v, bool denormal) {
+RV Loaded(Widened from) {
+  const auto [v, denormal] = from;
   if (IsSNaN(v)) return {v.sig | kQuiet, v.se | uint64_t{kIE} << 16};
   return {v.sig, v.se | uint64_t{denormal} * kDE << 16};
-}
-
-uint32_t Compared(V a, F80 b, bool quiet, bool b_denormal) {
-  uint16_t flags = 0;
-  const uint32_t cc = CompareCC(ToF80(a), b, quiet, b_denormal, flags);
-  return cc | uint32_t{flags} << 16;
 }
 
 }  // namespace
 
 RV LoadF32(uint32_t bits) {
   V v;
-  if (WidenF32(bits, &v)) return {v.sig, v.se};
-  bool denormal;
-  const F80 widened = FromF32(bits, denormal);
-  return Loaded(widened, denormal);
+  return WidenF32(bits, &v) ? RV{v.sig, v.se} : Loaded(FromF32(bits));
 }
 
 RV LoadF64(uint64_t bits) {
   V v;
-  if (WidenF64(bits, &v)) return {v.sig, v.se};
-  bool denormal;
-  const F80 widened = FromF64(bits, denormal);
-  return Loaded(widened, denormal);
+  return WidenF64(bits, &v) ? RV{v.sig, v.se} : Loaded(FromF64(bits));
 }
 
 V FromInt(int64_t n) {
@@ -71,19 +60,17 @@ SV StoreI64(uint32_t cw, V v) {
 }
 
 uint32_t Compare(V a, V b, bool quiet) {
-  return Compared(a, ToF80(b), quiet, false);
+  return CompareCC(ToF80(a), ToF80(b), quiet, false);
 }
 
 uint32_t CompareF32(V a, uint32_t bits) {
-  bool denormal;
-  const F80 b = FromF32(bits, denormal);
-  return Compared(a, b, false, denormal);
+  const auto [b, denormal] = FromF32(bits);
+  return CompareCC(ToF80(a), b, false, denormal);
 }
 
 uint32_t CompareF64(V a, uint64_t bits) {
-  bool denormal;
-  const F80 b = FromF64(bits, denormal);
-  return Compared(a, b, false, denormal);
+  const auto [b, denormal] = FromF64(bits);
+  return CompareCC(ToF80(a), b, false, denormal);
 }
 
 }  // namespace recomp::x87::run

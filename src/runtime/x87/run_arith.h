@@ -87,34 +87,48 @@ inline uint64_t Divide(uint64_t hi, uint64_t lo, uint64_t d, uint64_t* rem) {
 #endif
 }
 
-// An exact result before rounding: the significand with its top bit set and, as its lowest bit,
-// whether anything lies below. Up to 53 bits of precision rounding needs no more.
+// An exact result before rounding: the significand with its top bit set. In 64 bits the lowest one
+// tells whether anything lies below; up to 53 bits of precision rounding needs no more.
+template <class U>
 struct Unrounded {
-  uint64_t sig;
+  U sig;
   uint32_t exp;
   uint32_t sign;  // 0 or 0x8000
 };
 
-inline Unrounded Product(V a, V b) {
-  const unsigned __int128 p = static_cast<unsigned __int128>(a.sig) * b.sig;
+template <class U>
+inline Unrounded<U> Product(V a, V b) {
+  const U128 p = static_cast<U128>(a.sig) * b.sig;
   const uint64_t hi = static_cast<uint64_t>(p >> 64), lo = static_cast<uint64_t>(p);
   const uint32_t shift = hi >> 63 ^ 1;
   const uint32_t exp = (a.se & kMaxExp) + (b.se & kMaxExp) - 0x3FFE - shift;
-  return {hi << shift | (lo != 0), exp, static_cast<uint32_t>(a.se ^ b.se) & kSignBit};
+  const uint32_t sign = static_cast<uint32_t>(a.se ^ b.se) & kSignBit;
+  if constexpr (sizeof(U) == 8) return {hi << shift | (lo != 0), exp, sign};
+  return {static_cast<U>(p << shift), exp, sign};
 }
 
-inline Unrounded Quotient(V a, V b) {
+template <class U>
+inline Unrounded<U> Quotient(V a, V b) {
   const uint32_t less = a.sig < b.sig;
   uint64_t rem;
   const uint64_t q = Divide(a.sig >> (1 - less), less ? 0 : a.sig << 63, b.sig, &rem);
   const uint32_t exp = (a.se & kMaxExp) - (b.se & kMaxExp) + 0x3FFF - less;
-  return {q | (rem != 0), exp, static_cast<uint32_t>(a.se ^ b.se) & kSignBit};
+  const uint32_t sign = static_cast<uint32_t>(a.se ^ b.se) & kSignBit;
+  if constexpr (sizeof(U) == 8) return {q | (rem != 0), exp, sign};
+  // No quotient of 64-bit numbers ends in exactly one half, so more or less is all that counts.
+  const uint64_t below = rem == 0 ? 0 : rem > b.sig - rem ? ~uint64_t{0} : 1;
+  return {static_cast<U>(Wide(q, below)), exp, sign};
 }
 
-// a + b for exponents that differ by less than 64. A zero `sig` is an exact zero. Written without
-// branches where a program's data would decide them: signs and magnitudes come in any order.
-inline Unrounded Sum(V a, V b) {
-  using U128 = unsigned __int128;
+// Whether the exponents differ by less than 64.
+constexpr bool AreClose(V a, V b) {
+  return (a.se & kMaxExp) - (b.se & kMaxExp) + 63 <= 2 * 63;
+}
+
+// a + b for two that are close. A zero `sig` is an exact zero. Written without branches where a
+// program's data would decide them: signs and magnitudes come in any order.
+template <class U>
+inline Unrounded<U> Sum(V a, V b) {
   const uint64_t ea = a.se & kMaxExp, eb = b.se & kMaxExp;
   const bool less = (static_cast<U128>(ea) << 64 | a.sig) < (static_cast<U128>(eb) << 64 | b.sig);
   const uint64_t swap = -uint64_t{less};
@@ -122,67 +136,75 @@ inline Unrounded Sum(V a, V b) {
   const uint64_t se = a.se ^ ses;  // of the larger
   const uint32_t d = ((ea - eb) ^ swap) - swap;
   // The upper bit stays free for a carry.
-  const uint64_t x = (a.sig ^ sigs) >> 1;
-  const uint64_t y = (b.sig ^ sigs) >> 1;
-  const uint64_t shifted = y >> d | (y >> d << d != y);
-  const uint64_t negate = -((a.se ^ b.se) >> 15 & 1);
-  const uint64_t sum = x + ((shifted ^ negate) - negate);
+  constexpr int kBelow = 8 * sizeof(U) - 64;
+  const U x = static_cast<U>(a.sig ^ sigs) << kBelow >> 1;
+  const U y = static_cast<U>(b.sig ^ sigs) << kBelow >> 1;
+  U shifted = y >> d;
+  if constexpr (kBelow == 0) shifted |= shifted << d != y;
+  const U negate = -static_cast<U>((a.se ^ b.se) >> 15 & 1);
+  const U sum = x + ((shifted ^ negate) - negate);
   if (sum == 0) return {};
-  const int lz = __builtin_clzll(sum);
+  const int lz = Clz(sum);
   return {sum << lz, static_cast<uint32_t>((se & kMaxExp) + 1 - lz),
           static_cast<uint32_t>(se & kSignBit)};
 }
 
-template <int kPrec>
-inline bool RoundTo(const Unrounded& x, int rc, RV* out) {
-  constexpr uint64_t kBelow = ~uint64_t{0} >> kPrec;
-  const uint64_t odd = x.sig >> (64 - kPrec) & 1;
-  const uint64_t sig = (x.sig + RoundingIncrement(rc, x.sign != 0, kBelow, odd)) & ~kBelow;
-  const auto error = static_cast<int64_t>(sig - x.sig);  // also right when the sum has wrapped
+template <class U>
+inline bool RoundTo(const Unrounded<U>& x, int prec, int rc, RV* out) {
+  constexpr int kBits = 8 * sizeof(U);
+  const U below = ~U{0} >> prec;
+  const U odd = x.sig >> (kBits - prec) & 1;
+  const U sig = (x.sig + RoundingIncrement(rc, x.sign != 0, below, odd)) & ~below;
+  const U error = sig - x.sig;  // also right when the sum has wrapped
   const uint32_t exp = x.exp + (sig == 0);
   if (exp - 1 >= kMaxExp - 1) return false;
-  const uint64_t inexact = error != 0, up = error > 0;
-  *out = {sig | kJ, x.sign | exp | inexact * kPE << 16 | up << 32};
+  const uint64_t inexact = error != 0, up = inexact & ~static_cast<uint64_t>(error >> (kBits - 1));
+  *out = {static_cast<uint64_t>(sig >> (kBits - 64)) | kJ,
+          x.sign | exp | inexact * kPE << 16 | up << 32};
   return true;
 }
 
-// Two normal numbers of at most 53 significant bits.
-template <int kPrec>
-inline bool FastNormal(FOp op, int rc, V a, V b, RV* out) {
-  if (op == FOp::Mul) return RoundTo<kPrec>(Product(a, b), rc, out);
-  if (op == FOp::Div) return RoundTo<kPrec>(Quotient(a, b), rc, out);
-  const uint32_t distance = (a.se & kMaxExp) - (b.se & kMaxExp) + 63;
-  if (distance > 2 * 63) return false;
+// Two normal numbers. In 64 bits they have at most 53 significant ones.
+template <class U>
+inline bool FastNormal(FOp op, int prec, int rc, V a, V b, RV* out) {
+  if (op == FOp::Mul) return RoundTo(Product<U>(a, b), prec, rc, out);
+  if (op == FOp::Div) return RoundTo(Quotient<U>(a, b), prec, rc, out);
+  if (!AreClose(a, b)) return false;
   if (op == FOp::Sub) b.se ^= kSignBit;
-  const Unrounded sum = Sum(a, b);
+  const auto sum = Sum<U>(a, b);
   if (sum.sig == 0) {
     *out = CancelledZero(rc);
     return true;
   }
-  return RoundTo<kPrec>(sum, rc, out);
+  return RoundTo(sum, prec, rc, out);
 }
 
-// Zeros and normal numbers whose bits in `below` are clear.
-template <int kPrec>
-inline bool Fast(FOp op, int rc, V a, V b, uint64_t below, RV* out) {
-  if (((a.sig | b.sig) & below) != 0) return false;
-  if (IsNormal(a) && IsNormal(b)) return FastNormal<kPrec>(op, rc, a, b, out);
+// The same for zeros, too. Declines a zero beside a number that needs rounding.
+template <class U>
+inline bool Fast(FOp op, int prec, int rc, V a, V b, RV* out) {
+  if (IsNormal(a) && IsNormal(b)) return FastNormal<U>(op, prec, rc, a, b, out);
   const bool za = IsZero(a), zb = IsZero(b);
   if ((!za && !IsNormal(a)) || (!zb && !IsNormal(b))) return false;
-  // ZeroOp does not round the other operand.
-  return (a.sig | b.sig) << kPrec == 0 && ZeroOp(op, rc, a, b, za, zb, out);
+  const uint64_t below = prec == 64 ? 0 : ~uint64_t{0} >> prec;
+  return ((a.sig | b.sig) & below) == 0 && ZeroOp(op, rc, a, b, za, zb, out);
+}
+
+// Whether both have at most kBits significant bits.
+template <int kBits>
+constexpr bool Fit(V a, V b) {
+  return ((a.sig | b.sig) & ~uint64_t{0} >> kBits) == 0;
 }
 
 }  // namespace internal
 
 inline bool Fast24(FOp op, int rc, V a, V b, RV* out) {
-  return internal::Fast<24>(op, rc, a, b, ~uint64_t{0} >> 24, out);
+  return internal::Fit<24>(a, b) && internal::Fast<uint64_t>(op, 24, rc, a, b, out);
 }
 
 template <int kPrec>
 inline bool FastWide(FOp op, int rc, V a, V b, RV* out) {
   static_assert(kPrec == 24 || kPrec == 53);
-  return internal::Fast<kPrec>(op, rc, a, b, ~uint64_t{0} >> 53, out);
+  return internal::Fit<53>(a, b) && internal::Fast<uint64_t>(op, kPrec, rc, a, b, out);
 }
 
 inline bool ZeroOp(FOp op, int rc, V a, V b, bool za, bool zb, RV* out) {

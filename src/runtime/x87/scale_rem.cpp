@@ -8,46 +8,12 @@
 namespace recomp::x87 {
 namespace {
 
-// A finite nonzero value with the integer bit set; the exponent of a denormal falls below 1.
-struct Norm {
-  explicit Norm(F80 v) {
-    const int lz = __builtin_clzll(v.sig);
-    exp = ExpOf(v) - lz;
-    sig = v.sig << lz;
-  }
-
-  int exp;
-  uint64_t sig;
-};
-
-// The first steps of an instruction on ST(0) and ST(1).
-bool Begin(State& s) {
-  Wait(s);
-  SetC1(s, false);
-  if (!Empty(s, 0) && !Empty(s, 1)) return true;
-  Underflow(s);
-  Put(s, 0, kIndefinite);
-  return false;
-}
-
-uint16_t DenormalFlag(F80 a, F80 b) {
-  return IsDenormal(a) || IsDenormal(b) ? kDE : 0;
-}
-
 Result ScaleOf(uint32_t cw, F80 a, F80 b) {
-  Result r = {a, 0, false};
-  if (IsUnsupported(a) || IsUnsupported(b)) return {kIndefinite, kIE, false};
-  if (IsNaN(a) || IsNaN(b)) {
-    r.v = PropagateNaN(a, b, r.flags);
-    return r;
-  }
-  if (IsInf(b) && (SignOf(b) ? IsInf(a) : IsZero(a))) return {kIndefinite, kIE, false};
-  r.flags = DenormalFlag(a, b);
-  if (IsInf(a) || IsZero(a)) return r;
-  if (IsInf(b)) {
-    r.v = SignOf(b) ? Zero(SignOf(a)) : Inf(SignOf(a));
-    return r;
-  }
+  if (const auto nan = NaNAnswer(a, b)) return *nan;
+  if (IsInf(b) && (SignOf(b) ? IsInf(a) : IsZero(a))) return kInvalid;
+  const uint16_t denormal = DenormalFlag(a, b);
+  if (IsInf(a) || IsZero(a)) return {a, denormal, false};
+  if (IsInf(b)) return {SignOf(b) ? Zero(SignOf(a)) : Inf(SignOf(a)), denormal, false};
 
   // Beyond 2^16 any scale overflows or underflows, whatever a is.
   constexpr int kFarScale = 1 << 16;
@@ -60,7 +26,7 @@ Result ScaleOf(uint32_t cw, F80 a, F80 b) {
   }
   if (SignOf(b)) scale = -scale;
   const Norm n(a);
-  return FromRounded(RoundPack(SignOf(a), n.exp + scale, n.sig, 0, 64, RcOf(cw)), r.flags);
+  return FromRounded(RoundPack(SignOf(a), n.exp + scale, Wide(n.sig, 0), 64, RcOf(cw)), denormal);
 }
 
 struct Remainder {
@@ -79,18 +45,9 @@ bool Step(uint64_t& rem, uint64_t b) {
 }
 
 Remainder RemainderOf(F80 a, F80 b, bool ieee) {
-  Remainder out = {{a, 0, false}, 0, false};
-  const bool nan = IsNaN(a) || IsNaN(b);
-  if (IsUnsupported(a) || IsUnsupported(b) || (!nan && (IsInf(a) || IsZero(b)))) {
-    out.r = {kIndefinite, kIE, false};
-    return out;
-  }
-  if (nan) {
-    out.r.v = PropagateNaN(a, b, out.r.flags);
-    return out;
-  }
-  out.r.v = Canonical(a);
-  out.r.flags = DenormalFlag(a, b);
+  if (const auto nan = NaNAnswer(a, b)) return {*nan, 0, false};
+  if (IsInf(a) || IsZero(b)) return {kInvalid, 0, false};
+  Remainder out = {{Canonical(a), DenormalFlag(a, b), false}, 0, false};
   if (IsZero(a) || IsInf(b)) return out;
 
   const Norm na(a), nb(b);
@@ -133,26 +90,25 @@ Remainder RemainderOf(F80 a, F80 b, bool ieee) {
   } else {
     const int lz = __builtin_clzll(rem);
     // Remainders are exact, so the rounding control has no say.
-    out.r.v = RoundPack(sign, exp - lz, rem << lz, 0, 64, kToNearest).v;
+    out.r.v = RoundPack(sign, exp - lz, Wide(rem << lz, 0), 64, kToNearest).v;
   }
   return out;
 }
 
 void PremImpl(State& s, bool ieee) {
   s.sw &= ~kC2;
-  if (!Begin(s)) return;
+  if (!CheckOperands(s, 1, 0)) return;
   const Remainder rem = RemainderOf(Get(s, 0), Get(s, 1), ieee);
-  Raise(s, rem.r.flags);
   const uint64_t q = rem.quotient;
-  const int cc = (q & 4 ? kC0 : 0) | (q & 2 ? kC3 : 0) | (q & 1 ? kC1 : 0);
-  SetCC(s, static_cast<uint16_t>(rem.incomplete ? kC2 : cc));
+  const uint32_t cc = (q & 4 ? kC0 : 0) | (q & 2 ? kC3 : 0) | (q & 1 ? kC1 : 0);
+  ReportCC(s, rem.r.flags, rem.incomplete ? uint32_t{kC2} : cc);
   Put(s, 0, rem.r.v);
 }
 
 }  // namespace
 
 void Scale(State& s) {
-  if (Begin(s)) Commit(s, 0, ScaleOf(s.cw, Get(s, 0), Get(s, 1)));
+  if (CheckOperands(s, 1, 0)) Commit(s, 0, ScaleOf(s.cw, Get(s, 0), Get(s, 1)));
 }
 
 void Prem(State& s) {
@@ -163,32 +119,23 @@ void Prem1(State& s) {
 }
 
 void Xtract(State& s) {
-  Wait(s);
-  SetC1(s, false);
-  F80 exponent = kIndefinite, significand = kIndefinite;
-  uint16_t flags = 0;
-  if (Empty(s, 0) || PushSlotFull(s)) {
-    flags = kIE | kSF;
-    SetC1(s, !Empty(s, 0));
-  } else if (const F80 v = Get(s, 0); IsUnsupported(v)) {
-    flags = kIE;
-  } else if (IsNaN(v)) {
-    exponent = significand = PropagateNaN1(v, flags);
+  if (!CheckReplaceAndPush(s)) return;
+  const F80 v = Get(s, 0);
+  Result exponent = {Zero(false), 0, false};
+  F80 significand = v;
+  if (const auto nan = NaNAnswer(v)) {
+    exponent = *nan;
+    significand = nan->v;
   } else if (IsInf(v)) {
-    exponent = Inf(false);
-    significand = v;
+    exponent.v = Inf(false);
   } else if (IsZero(v)) {
-    flags = kZE;
-    exponent = Inf(true);
-    significand = v;
+    exponent = {Inf(true), kZE, false};
   } else {
-    if (IsDenormal(v)) flags = kDE;
     const Norm n(v);
-    exponent = FromInt(n.exp - kBias);
+    exponent = {FromInt(n.exp - kBias), DenormalFlag(v, v), false};
     significand = Make(SignOf(v), kBias, n.sig);
   }
-  Raise(s, flags);
-  Put(s, 0, exponent);
+  Commit(s, 0, exponent);
   PushRaw(s, significand);
 }
 

@@ -9,23 +9,19 @@
 // How instructions reach the registers and report to the status word.
 namespace recomp::x87 {
 
-// The first step of every instruction that waits for pending exceptions.
+// Notices exceptions that are pending and not masked.
 inline void Wait(State& s) {
   if (s.sw & ~s.cw & kExceptionMask) s.unmasked_fault = true;
 }
-inline void Raise(State& s, uint32_t flags) {
-  s.sw |= static_cast<uint16_t>(flags);
-  Wait(s);
-}
-inline void SetC1(State& s, bool on) {
-  s.sw = static_cast<uint16_t>((s.sw & ~kC1) | on * kC1);
-}
-inline void SetCC(State& s, uint32_t cc) {
-  s.sw = static_cast<uint16_t>((s.sw & ~(kUnordered | kC1)) | (cc & (kUnordered | kC1)));
-}
-// Both at once, and Wait() with them: what was pending before still is.
+// Raises exceptions and sets C1. Every instruction that waits may do so here, at its end: what was
+// pending before still is.
 inline void Report(State& s, uint32_t flags, bool c1) {
   s.sw = static_cast<uint16_t>((s.sw & ~kC1) | flags | c1 * kC1);
+  Wait(s);
+}
+// The same with all four condition codes.
+inline void ReportCC(State& s, uint32_t flags, uint32_t cc) {
+  s.sw = static_cast<uint16_t>((s.sw & ~(kUnordered | kC1)) | flags | cc);
   Wait(s);
 }
 
@@ -79,8 +75,23 @@ inline bool CheckPush(State& s) {
   return false;
 }
 
-// Whether ST(0) or ST(1) is empty. If so, an instruction that takes both and pops has been
-// answered: the indefinite value is the new ST(0).
-bool TwoOperandUnderflow(State& s);
+// Whether ST(0) and ST(i) are full. Otherwise ST(dst) has got the indefinite value and the
+// instruction is over, but for a pop.
+inline bool CheckOperands(State& s, int i, int dst) {
+  if (!Empty(s, 0) && !Empty(s, i)) return true;
+  Underflow(s);
+  Put(s, dst, kIndefinite);
+  return false;
+}
+
+// The same for an instruction that replaces ST(0) and pushes.
+inline bool CheckReplaceAndPush(State& s) {
+  const bool empty = Empty(s, 0);
+  if (!empty && !PushSlotFull(s)) return true;
+  Report(s, kIE | kSF, !empty);
+  Put(s, 0, kIndefinite);
+  PushRaw(s, kIndefinite);
+  return false;
+}
 
 }  // namespace recomp::x87

@@ -92,14 +92,6 @@ void DecStp(State& s) {
   s.top = (s.top + 7) & 7;
 }
 
-bool TwoOperandUnderflow(State& s) {
-  if (!Empty(s, 0) && !Empty(s, 1)) return false;
-  Underflow(s);
-  Put(s, 1, kIndefinite);
-  Pop(s);
-  return true;
-}
-
 namespace {
 
 // The 32-bit protected-mode environment, seven words. Selectors are written as 0 and not read.

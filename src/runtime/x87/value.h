@@ -67,8 +67,30 @@ constexpr F80 Quiet(F80 v) {
 constexpr F80 Canonical(F80 v) {
   return BiasedExp(v) == 0 && (v.sig & kJ) != 0 ? F80{v.sig, static_cast<uint16_t>(v.se | 1)} : v;
 }
+// A finite nonzero value with the integer bit set; the exponent of a denormal falls below 1.
+struct Norm {
+  constexpr explicit Norm(F80 v)
+      : exp(ExpOf(v) - __builtin_clzll(v.sig)), sig(v.sig << __builtin_clzll(v.sig)) {}
+
+  int exp;
+  uint64_t sig;
+};
 constexpr bool SameBits(F80 a, F80 b) {
   return a.sig == b.sig && a.se == b.se;
+}
+
+__extension__ using U128 = unsigned __int128;
+
+constexpr U128 Wide(uint64_t hi, uint64_t lo) {
+  return static_cast<U128>(hi) << 64 | lo;
+}
+// The leading zeros of a number that is not zero.
+constexpr int Clz(uint64_t v) {
+  return __builtin_clzll(v);
+}
+constexpr int Clz(U128 v) {
+  const uint64_t hi = static_cast<uint64_t>(v >> 64);
+  return hi != 0 ? Clz(hi) : 64 + Clz(static_cast<uint64_t>(v));
 }
 
 // The rounding control of the control word.
