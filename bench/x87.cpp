@@ -10,8 +10,10 @@
 #include <algorithm>
 #include <bit>
 #include <chrono>
+#include <cmath>
 #include <limits>
 #include <random>
+#include <type_traits>
 #include <vector>
 
 #include "runtime/x87/arith.h"
@@ -45,23 +47,26 @@ void Measure(double& best, Work& work) {
   best = std::min(best, time.count());
 }
 
-// Each of the three does the same `items` pieces of work.
+// Each of the three does the same `items` pieces of work. `soft` is null where ours is made of
+// SoftFloat's operations.
 template <class Ours, class Soft, class Host>
 void Compare(benchmark::State& state, uint16_t cw, int items, Ours ours, Soft soft, Host host) {
   constexpr double kNever = std::numeric_limits<double>::infinity();
   double our_time = kNever, soft_time = kNever, host_time = kNever;
   for (auto _ : state) {
     Measure(our_time, ours);
-    g_softfloat_only = true;
-    Measure(soft_time, soft);
-    g_softfloat_only = false;
+    if constexpr (!std::is_null_pointer_v<Soft>) {
+      g_softfloat_only = true;
+      Measure(soft_time, soft);
+      g_softfloat_only = false;
+    }
     __asm__ volatile("fldcw %0" : : "m"(cw));
     Measure(host_time, host);
     __asm__ volatile("fninit");
   }
   state.counters["ns"] = our_time / items * 1e9;
   state.counters["slower_than_host"] = our_time / host_time;
-  state.counters["faster_than_softfloat"] = soft_time / our_time;
+  if (soft_time != kNever) state.counters["faster_than_softfloat"] = soft_time / our_time;
 }
 
 State Unit(uint16_t cw) {
@@ -114,6 +119,44 @@ BENCHMARK_CAPTURE(Multiply, full_precision, 0x37F);
 BENCHMARK_CAPTURE(Divide, float_precision, 0x7F);
 BENCHMARK_CAPTURE(Divide, double_precision, kDoubles);
 BENCHMARK_CAPTURE(Divide, full_precision, 0x37F);
+
+// FLD m64, twice for the instructions that pop; the instruction; FSTP m64.
+template <class Host>
+void Function(benchmark::State& state, void (*function)(State&), bool pops, Host host) {
+  std::vector<double> a = Numbers(kCount, 1), b = Numbers(kCount, 2), out(kCount);
+  // In the range of them all.
+  for (double& x : b) x = std::abs(x) / 128;
+  State s = Unit(kDoubles);
+  const auto ours = [&] {
+    for (int i = 0; i < kCount; ++i) {
+      if (pops) LoadF64(s, Bits(a[i]));
+      LoadF64(s, Bits(b[i]));
+      function(s);
+      out[i] = std::bit_cast<double>(StoreF64(s));
+      Pop(s);
+    }
+  };
+  Compare(state, kDoubles, kCount, ours, nullptr, [&] {
+    for (int i = 0; i < kCount; ++i) host(out[i], a[i], b[i]);
+  });
+}
+
+#define HOST1(instruction)                                                           \
+  [](double& out, const double&, const double& x) {                                  \
+    __asm__ volatile("fldl %1\n\t" instruction "\n\tfstpl %0" : "=m"(out) : "m"(x)); \
+  }
+#define HOST2(instruction)                                               \
+  [](double& out, const double& y, const double& x) {                    \
+    __asm__ volatile("fldl %1\n\tfldl %2\n\t" instruction "\n\tfstpl %0" \
+                     : "=m"(out)                                         \
+                     : "m"(y), "m"(x));                                  \
+  }
+
+BENCHMARK_CAPTURE(Function, FSIN, Sin, false, HOST1("fsin"));
+BENCHMARK_CAPTURE(Function, FCOS, Cos, false, HOST1("fcos"));
+BENCHMARK_CAPTURE(Function, F2XM1, F2xm1, false, HOST1("f2xm1"));
+BENCHMARK_CAPTURE(Function, FYL2X, Yl2x, true, HOST2("fyl2x"));
+BENCHMARK_CAPTURE(Function, FPATAN, Patan, true, HOST2("fpatan"));
 
 // One row of a 3 x 3 matrix times a vector, as a compiler of the guest's time wrote it.
 void ExactRow(State& s, const double* m, const double* v, double* out) {

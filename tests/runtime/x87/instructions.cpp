@@ -42,6 +42,18 @@ bool CodesAreClear(const State& s) {
   return s.sw <= kExceptionMask;
 }
 
+bool IsSmall(const State& s, int exp) {
+  const int st0 = BiasedExp(s.r[s.top]);
+  return st0 < exp || st0 == kMaxExp;
+}
+// Beyond their ranges the results of these two are undefined.
+bool InRangeOfF2xm1(const State& s) {
+  return IsSmall(s, kBias);
+}
+bool InRangeOfFyl2xp1(const State& s) {
+  return IsSmall(s, kBias - 2);
+}
+
 // How far one partial remainder reduces a distant dividend is the maker's choice.
 bool RemainderIsPortable(const State& s) {
   const F80 a = s.r[s.top], b = s.r[(s.top + 1) & 7];
@@ -123,6 +135,15 @@ const std::vector<Instruction> kInstructions = {
     {"FPREM", HOST("fprem"), OURS(Prem(s)), RemainderIsPortable},
     {"FPREM1", HOST("fprem1"), OURS(Prem1(s)), RemainderIsPortable},
 
+    {"FSIN", HOST("fsin"), OURS(Sin(s)), nullptr, true},
+    {"FCOS", HOST("fcos"), OURS(Cos(s)), nullptr, true},
+    {"FSINCOS", HOST("fsincos"), OURS(SinCos(s)), nullptr, true},
+    {"FPTAN", HOST("fptan"), OURS(Ptan(s)), nullptr, true},
+    {"FPATAN", HOST("fpatan"), OURS(Patan(s)), nullptr, true},
+    {"F2XM1", HOST("f2xm1"), OURS(F2xm1(s)), InRangeOfF2xm1, true},
+    {"FYL2X", HOST("fyl2x"), OURS(Yl2x(s)), nullptr, true},
+    {"FYL2XP1", HOST("fyl2xp1"), OURS(Yl2xp1(s)), InRangeOfFyl2xp1, true},
+
     {"FXCH ST(1)", HOST("fxch st(1)"), OURS(Xch(s, 1))},
     {"FFREE ST(1)", HOST("ffree st(1)"), OURS(Free(s, 1))},
     {"FINCSTP", HOST("fincstp"), OURS(IncStp(s))},
@@ -143,6 +164,26 @@ void Normalise(Image& image) {
   for (int i = 0; i < kEnvBytes; ++i) {
     if (i >= 12 || i % 4 >= 2) image.bytes[i] = 0;
   }
+}
+
+// Gives `host` the results of `ours` that lie right beside its own, and the C1 that came with them.
+void AcceptNeighbours(const Image& ours, Image& host) {
+  for (int at = kEnvBytes; at < kSaveBytes; at += 10) {
+    const auto read = [at](const Image& image) {
+      F80 v;
+      std::memcpy(&v.sig, image.bytes + at, 8);
+      std::memcpy(&v.se, image.bytes + at + 8, 2);
+      return v;
+    };
+    const F80 a = read(ours), b = read(host);
+    const auto rank = [](F80 v) {
+      return static_cast<__int128>(BiasedExp(v)) << 63 | v.sig << 1 >> 1;
+    };
+    const auto distance = rank(a) - rank(b);
+    if (SignOf(a) != SignOf(b) || distance < -1 || distance > 1) continue;
+    std::memcpy(host.bytes + at, ours.bytes + at, 10);
+  }
+  host.bytes[5] = static_cast<uint8_t>((host.bytes[5] & ~2) | (ours.bytes[5] & 2));
 }
 
 std::string Text(const Image& image) {
@@ -185,6 +226,7 @@ std::string Compare(const Instruction& instruction, const State& s, const Operan
   Image ours = ImageOf(our_state);
   Normalise(host);
   Normalise(ours);
+  if (instruction.approximate) AcceptNeighbours(ours, host);
   if (std::memcmp(&host, &ours, sizeof host) == 0 && std::memcmp(&host_m, &our_m, sizeof m) == 0) {
     return "";
   }

@@ -20,6 +20,8 @@ struct Instruction {
   void (*ours)(State& s, Operand& m);
   // Processors of different makers disagree about some operands, which only fixed results check.
   bool (*portable)(const State& s) = nullptr;
+  // The processor's own result may be the next number above or below the right one.
+  bool approximate = false;
 };
 
 extern const std::vector<Instruction> kInstructions;
