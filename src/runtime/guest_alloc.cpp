@@ -169,11 +169,11 @@ void GuestAllocator::FreeGap(gaddr va, gaddr& base, uint64_t& size) const {
 
 GuestHeap::GuestHeap(GuestAllocator& allocator, uint64_t initial_size, uint64_t maximum_size)
     : allocator_(allocator), maximum_size_(maximum_size) {
-  if (Grow(maximum_size != 0 ? maximum_size : initial_size)) handle_ = segments_.front().base;
+  if (Grow(maximum_size != 0 ? maximum_size : initial_size)) handle_ = segments_.front();
 }
 
 GuestHeap::~GuestHeap() {
-  for (const auto& segment : segments_) allocator_.Release(segment.base, true);
+  for (const gaddr segment : segments_) allocator_.Release(segment, true);
 }
 
 bool GuestHeap::Grow(uint64_t need) {
@@ -184,31 +184,51 @@ bool GuestHeap::Grow(uint64_t need) {
     allocator_.Release(base, true);
     return false;
   }
-  segments_.push_back({base, size});
-  InsertFree(base, size);
+  segments_.push_back(base);
+  Block& block = blocks_[base];
+  block.address = base;
+  block.size = size;
+  EnterFree(block);
   return true;
 }
 
-void GuestHeap::InsertFree(gaddr address, uint64_t size) {
-  free_[address] = free_by_size_.emplace(size, address);
+void GuestHeap::EnterFree(Block& block) {
+  block.free = true;
+  block.place = free_.emplace(block.size, &block);
 }
 
-uint64_t GuestHeap::TakeFree(FreeBlocks::iterator block) {
-  const uint64_t size = block->second->first;
-  free_by_size_.erase(block->second);
-  free_.erase(block);
-  return size;
+void GuestHeap::LeaveFree(Block& block) {
+  block.free = false;
+  free_.erase(block.place);
 }
 
-// The free block that continues a block ending at `end`. Blocks never cross from one segment into
-// the next, even where two segments touch.
-GuestHeap::FreeBlocks::iterator GuestHeap::FreeBlockAt(gaddr end) {
-  return IsSegmentStart(end) ? free_.end() : free_.find(end);
+// The block takes the place of its next neighbour, too.
+void GuestHeap::AppendNext(Block& block) {
+  Block& next = *block.next;
+  if (next.free) LeaveFree(next);
+  block.size += next.size;
+  block.next = next.next;
+  if (block.next) block.next->previous = &block;
+  blocks_.erase(next.address);
 }
 
-bool GuestHeap::IsSegmentStart(gaddr address) const {
-  return std::ranges::any_of(segments_,
-                             [&](const auto& segment) { return segment.base == address; });
+// What the block has beyond `size` becomes a free block. Its next neighbour is in use.
+void GuestHeap::CutTo(Block& block, uint64_t size) {
+  if (block.size == size) return;
+  Block& rest = blocks_[block.address + size];
+  rest.address = block.address + size;
+  rest.size = block.size - size;
+  rest.previous = &block;
+  rest.next = block.next;
+  if (rest.next) rest.next->previous = &rest;
+  block.next = &rest;
+  block.size = size;
+  EnterFree(rest);
+}
+
+GuestHeap::Block* GuestHeap::FindUsed(gaddr address) {
+  const auto found = blocks_.find(address);
+  return found == blocks_.end() || found->second.free ? nullptr : &found->second;
 }
 
 gaddr GuestHeap::Alloc(uint64_t size, bool zero) {
@@ -218,84 +238,69 @@ gaddr GuestHeap::Alloc(uint64_t size, bool zero) {
 
 gaddr GuestHeap::AllocLocked(uint64_t requested, bool zero) {
   const uint64_t need = BlockSize(requested);
-  auto fit = free_by_size_.lower_bound(need);
-  if (fit == free_by_size_.end()) {
+  auto fit = free_.lower_bound(need);
+  if (fit == free_.end()) {
     if (maximum_size_ != 0 || !Grow(need)) return 0;
-    fit = free_by_size_.lower_bound(need);
+    fit = free_.lower_bound(need);
   }
-  const gaddr address = fit->second;
-  const uint64_t size = Split(address, TakeFree(free_.find(address)), need);
-  used_[address] = {size, requested};
-  if (zero) std::memset(GPtr(address), 0, size);
-  return address;
-}
-
-// Gives back what a block of `size` bytes has beyond `need`; returns what it keeps.
-uint64_t GuestHeap::Split(gaddr address, uint64_t size, uint64_t need) {
-  if (size == need) return size;
-  InsertFree(address + need, size - need);
-  return need;
+  Block& block = *fit->second;
+  LeaveFree(block);
+  CutTo(block, need);
+  block.requested = requested;
+  if (zero) std::memset(GPtr(block.address), 0, block.size);
+  return block.address;
 }
 
 bool GuestHeap::Free(gaddr address) {
   const std::lock_guard lock(mu_);
-  const auto block = used_.find(address);
-  if (block == used_.end()) return false;
-  FreeLocked(block);
+  Block* block = FindUsed(address);
+  if (!block) return false;
+  FreeLocked(*block);
   return true;
 }
 
-void GuestHeap::FreeLocked(UsedBlocks::iterator block) {
-  auto [address, size] = std::pair(block->first, block->second.size);
-  used_.erase(block);
-  if (const auto next = FreeBlockAt(address + size); next != free_.end()) size += TakeFree(next);
-  if (!IsSegmentStart(address)) {
-    const auto above = free_.lower_bound(address);
-    if (above != free_.begin()) {
-      const auto previous = std::prev(above);
-      const gaddr start = previous->first;
-      if (start + previous->second->first == address) {
-        size += TakeFree(previous);
-        address = start;
-      }
-    }
+void GuestHeap::FreeLocked(Block& block) {
+  if (block.next && block.next->free) AppendNext(block);
+  Block* whole = &block;
+  if (block.previous && block.previous->free) {
+    whole = block.previous;
+    LeaveFree(*whole);
+    AppendNext(*whole);
   }
-  InsertFree(address, size);
+  EnterFree(*whole);
 }
 
 gaddr GuestHeap::ReAlloc(gaddr address, uint64_t size, bool zero, bool in_place_only) {
   const std::lock_guard lock(mu_);
-  const auto found = used_.find(address);
-  if (found == used_.end()) return 0;
-  Block& block = found->second;
-  const uint64_t need = BlockSize(size);
+  Block* block = FindUsed(address);
+  if (!block) return 0;
 
-  if (block.size < need) {
-    const auto next = FreeBlockAt(address + block.size);
-    if (next != free_.end() && block.size + next->second->first >= need) {
-      block.size = Split(address, block.size + TakeFree(next), need);
-    }
+  const uint64_t need = BlockSize(size);
+  const Block* next = block->next;
+  if (block->size < need && next && next->free && block->size + next->size >= need) {
+    AppendNext(*block);
+    CutTo(*block, need);
   }
-  if (block.size >= need) {
-    if (zero && size > block.requested) {
-      std::memset(GPtr(address + block.requested), 0, block.size - block.requested);
+  if (block->size >= need) {
+    if (zero && size > block->requested) {
+      std::memset(GPtr(address + block->requested), 0, block->size - block->requested);
     }
-    block.requested = size;
+    block->requested = size;
     return address;
   }
 
   if (in_place_only) return 0;
   const gaddr moved = AllocLocked(size, zero);
   if (moved == 0) return 0;
-  std::memcpy(GPtr(moved), GPtr(address), std::min(block.requested, size));
-  FreeLocked(found);
+  std::memcpy(GPtr(moved), GPtr(address), std::min(block->requested, size));
+  FreeLocked(*block);
   return moved;
 }
 
 uint64_t GuestHeap::Size(gaddr address) const {
   const std::lock_guard lock(mu_);
-  const auto block = used_.find(address);
-  return block == used_.end() ? kNoBlock : block->second.requested;
+  const auto found = blocks_.find(address);
+  return found == blocks_.end() || found->second.free ? kNoBlock : found->second.requested;
 }
 
 }  // namespace recomp

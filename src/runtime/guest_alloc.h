@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <unordered_map>
 #include <vector>
 
 #include "runtime/guest_memory.h"
@@ -74,34 +75,36 @@ class GuestHeap {
   uint64_t Size(gaddr address) const;
 
  private:
+  struct Block;
+  // Equal sizes stand in the order in which they became free.
+  using FreeBlocks = std::multimap<uint64_t, Block*>;
   struct Block {
+    gaddr address = 0;
     uint64_t size = 0;  // a multiple of 16
     uint64_t requested = 0;
+    // The neighbours in the same segment. Two free blocks are never neighbours.
+    Block* previous = nullptr;
+    Block* next = nullptr;
+    bool free = false;
+    FreeBlocks::iterator place;  // of a free block
   };
-  using UsedBlocks = std::map<gaddr, Block>;
-  // Equal sizes stand in the order in which they became free.
-  using FreeBySize = std::multimap<uint64_t, gaddr>;
-  using FreeBlocks = std::map<gaddr, FreeBySize::iterator>;
 
   bool Grow(uint64_t need);
-  bool IsSegmentStart(gaddr address) const;
-
+  Block* FindUsed(gaddr address);
   gaddr AllocLocked(uint64_t requested, bool zero);
-  void FreeLocked(UsedBlocks::iterator block);
-  uint64_t Split(gaddr address, uint64_t size, uint64_t need);
+  void FreeLocked(Block& block);
 
-  void InsertFree(gaddr address, uint64_t size);
-  uint64_t TakeFree(FreeBlocks::iterator block);
-  FreeBlocks::iterator FreeBlockAt(gaddr end);
+  void EnterFree(Block& block);
+  void LeaveFree(Block& block);
+  void AppendNext(Block& block);
+  void CutTo(Block& block, uint64_t size);
 
-  // Every byte of every segment belongs to exactly one used or free block.
   GuestAllocator& allocator_;
   const uint64_t maximum_size_;
   gaddr handle_ = 0;
-  std::vector<GuestAllocator::Region> segments_;
-  UsedBlocks used_;
-  FreeBlocks free_;
-  FreeBySize free_by_size_;
+  std::vector<gaddr> segments_;
+  std::unordered_map<gaddr, Block> blocks_;  // every byte of every segment lies in exactly one
+  FreeBlocks free_;                          // by size
   mutable std::mutex mu_;
 };
 
