@@ -61,12 +61,14 @@ class Stages : public Generator {
   using Generator::Nb;
   using Generator::OpenCells;
   using Generator::path_side_;
+  using Generator::PlaceLinkGuards;
   using Generator::R;
   using Generator::rng_;
   using Generator::Screen;
   using Generator::start_;
   using Generator::state_;
   using Generator::terrain_;
+  using Generator::tier_;
   using Generator::TryPlace;
   using Generator::Undo;
   using Generator::undo_;
@@ -242,6 +244,46 @@ TEST(GeneratorStagesTest, ForestsLeaveWaysAndViewsOpen) {
   }
   EXPECT_TRUE(map.path_side_[map.At(40, 38, 0)]);
   EXPECT_FALSE(map.path_side_[map.At(36, 38, 0)]);
+}
+
+// The least and the greatest strength that a monster's body ends with.
+std::pair<uint32_t, uint32_t> Bounds(const Object& monster) {
+  std::array<uint32_t, 2> bounds{};
+  for (size_t i = 0; i < 8; ++i) {
+    bounds[i / 4] |= uint32_t{monster.body[monster.body.size() - 8 + i]} << (i % 4 * 8);
+  }
+  return {bounds[0], bounds[1]};
+}
+
+TEST(GeneratorStagesTest, GuardsAreAsStrongAsTheZonesAreRich) {
+  const struct {
+    std::array<int32_t, 2> zones;  // Two starts, a poor and a rich zone.
+    int32_t strength;
+    int32_t monsters;
+    const char* model;
+    std::pair<uint32_t, uint32_t> bounds;
+  } kCases[] = {
+      {{0, 1}, -1, 1, "Random creatures.RandomLv4", {0, 0}},
+      {{0, 2}, -1, 0, "Random creatures.RandomLv2", {93, 140}},
+      {{2, 3}, -1, 2, "Random creatures.RandomLv3", {558, 837}},
+      {{0, 1}, 1, 0, "Random creatures.RandomLv1", {37, 56}},
+      {{2, 3}, 7, 2, "Random creatures.RandomLv4", {1488, 2232}},
+  };
+  for (const auto& c : kCases) {
+    MapSetup setup = TwoPlayers(76, false);
+    setup.monsters = c.monsters;
+    Stages map(setup, 1);
+    map.start_ = {true, true, false, false};
+    map.tier_ = {0, 0, 1, 2};
+    const Cell cell = map.At(38, 30, 0);
+    map.links_ = {{.zones = c.zones, .strength = 0},
+                  {.zones = c.zones, .guard = cell, .strength = c.strength}};
+    map.PlaceLinkGuards();
+    ASSERT_EQ(map.objects.size(), 1u);
+    EXPECT_EQ(map.objects[0].model, c.model);
+    EXPECT_EQ(map.objects[0].c, 30);
+    EXPECT_EQ(Bounds(map.objects[0]), c.bounds);
+  }
 }
 
 }  // namespace
