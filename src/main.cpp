@@ -7,6 +7,7 @@
 #include <string>
 
 #include "platform/files.h"
+#include "platform/host_process.h"
 #include "runtime/faults.h"
 #include "runtime/game_config.h"
 #include "runtime/log.h"
@@ -36,6 +37,7 @@ recomp::GameConfig Varnholt() {
 }  // namespace
 
 int main(int argc, char** argv) {
+  recomp::platform::KeepGlobalsAtExit();  // the game's threads may outlive its entry point
   recomp::InstallFaultHandler();  // from here on every crash leaves a report
   const auto options = qv::ReadStartOptions({argv + 1, argv + argc});
   if (!options) {

@@ -13,6 +13,7 @@ typedef void* HANDLE;
 #define IMPORT __declspec(dllimport)
 
 #define INFINITE 0xFFFFFFFFul
+enum { WAIT_OBJECT_0 = 0, WAIT_TIMEOUT = 258, CREATE_SUSPENDED = 4 };
 
 enum {
   EXCEPTION_ACCESS_VIOLATION = (int)0xC0000005,
@@ -47,11 +48,28 @@ IMPORT void WINAPI RaiseException(DWORD code, DWORD flags, DWORD count, const DW
 IMPORT void WINAPI RtlUnwind(void* frame, void* address, EXCEPTION_RECORD* record, void* result);
 IMPORT HANDLE WINAPI CreateThread(void* security, DWORD stack, DWORD(WINAPI* start)(void*),
                                   void* parameter, DWORD flags, DWORD* id);
+IMPORT DWORD WINAPI ResumeThread(HANDLE thread);
+IMPORT void WINAPI ExitThread(DWORD code);
+IMPORT DWORD WINAPI GetCurrentThreadId(void);
+IMPORT HANDLE WINAPI CreateEventA(void* security, BOOL manual_reset, BOOL set, const char* name);
+IMPORT BOOL WINAPI SetEvent(HANDLE event);
 IMPORT DWORD WINAPI WaitForSingleObject(HANDLE object, DWORD milliseconds);
+IMPORT DWORD WINAPI WaitForMultipleObjects(DWORD count, const HANDLE* objects, BOOL all,
+                                           DWORD milliseconds);
 IMPORT BOOL WINAPI CloseHandle(HANDLE object);
 IMPORT void WINAPI InitializeCriticalSection(CRITICAL_SECTION* section);
 IMPORT void WINAPI EnterCriticalSection(CRITICAL_SECTION* section);
 IMPORT void WINAPI LeaveCriticalSection(CRITICAL_SECTION* section);
+IMPORT unsigned WINAPI InterlockedIncrement(unsigned* value);
+IMPORT DWORD WINAPI TlsAlloc(void);
+IMPORT BOOL WINAPI TlsSetValue(DWORD slot, void* value);
+IMPORT void* WINAPI TlsGetValue(DWORD slot);
 IMPORT void* WINAPI VirtualAlloc(void* address, DWORD size, DWORD type, DWORD protection);
 IMPORT char* WINAPI GetCommandLineA(void);
 IMPORT void WINAPI OutputDebugStringA(const char* text);
+
+enum { TIME_ONESHOT = 0, TIME_PERIODIC = 1 };
+typedef void(WINAPI TIMECALLBACK)(unsigned timer, unsigned message, DWORD user, DWORD, DWORD);
+IMPORT unsigned WINAPI timeSetEvent(unsigned delay, unsigned resolution, TIMECALLBACK* callback,
+                                    DWORD user, unsigned flags);
+IMPORT unsigned WINAPI timeKillEvent(unsigned timer);

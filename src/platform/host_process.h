@@ -11,6 +11,11 @@ int ProcessId();
 // thread may read the environment.
 void SetVariable(const char* name, const std::string& value);
 
+// At the end of the process, leaves alone all global objects that exist by now: threads that still
+// run may be using them, and to destroy what they wait on would wait for them. What std::atexit
+// gets from now on still runs.
+void KeepGlobalsAtExit();
+
 // Ends the process with `exit_code` if it still runs after that many seconds. For a crash report:
 // the crash may have left a lock held that the report waits for.
 void ExitWithin(unsigned seconds, int exit_code);

@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/host_process.h"
 #include "runtime/hle/hle.h"
 #include "runtime/process.h"
 
@@ -42,9 +43,8 @@ int RunGuest(const std::string& test) {
   config.guest_dir = "C:\\Tests";
   config.exe_name = "guest_tests.exe";
   const std::filesystem::path exe = GUEST_TESTS;
-  const uint32_t code = RunProcess(config, exe, exe.parent_path(), "");
-  std::fflush(stdout);
-  return static_cast<int>(code);
+  platform::KeepGlobalsAtExit();
+  return static_cast<int>(RunProcess(config, exe, exe.parent_path(), ""));
 }
 
 // As guest_test.h has it.

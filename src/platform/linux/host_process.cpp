@@ -4,6 +4,8 @@
 #include <stdlib.h>
 #include <unistd.h>
 
+#include <cstdio>
+
 namespace recomp::platform {
 
 namespace {
@@ -22,6 +24,15 @@ void SetVariable(const char* name, const std::string& value) {
   } else {
     ::setenv(name, value.c_str(), 1);
   }
+}
+
+void KeepGlobalsAtExit() {
+  const auto end = [](int exit_code, void*) {
+    std::fflush(stdout);
+    std::fflush(stderr);
+    ::_exit(exit_code);
+  };
+  ::on_exit(end, nullptr);
 }
 
 void ExitWithin(unsigned seconds, int exit_code) {
