@@ -5,7 +5,7 @@
 #include <cstdint>
 
 #include "runtime/ctx.h"
-#include "runtime/guest.h"
+#include "runtime/guest_base.h"
 
 namespace recomp {
 

@@ -8,11 +8,9 @@
 #include <string>
 #include <string_view>
 
+#include "runtime/guest_base.h"
+
 namespace recomp {
-
-using gaddr = uint64_t;  // a 32-bit guest uses the low 32 bits
-
-extern uint8_t* g_guest_base;
 
 inline uint8_t* GPtr(gaddr address) {
   return g_guest_base + address;

@@ -13,7 +13,7 @@
 #include "runtime/ctx.h"
 #include "runtime/dispatch.h"
 #include "runtime/flags.h"
-#include "runtime/guest.h"
+#include "runtime/guest_base.h"
 #include "runtime/x87/fast_run.h"
 
 // Locals that an operation changes stay in host registers only if it is expanded in place.
