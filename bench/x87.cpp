@@ -31,7 +31,7 @@ uint64_t Bits(double d) {
   return std::bit_cast<uint64_t>(d);
 }
 
-std::vector<double> Numbers(int count, unsigned seed) {
+std::vector<double> Numbers(unsigned seed, int count = kCount) {
   std::mt19937_64 random(seed);
   std::uniform_real_distribution<double> distribution(-100, 100);
   std::vector<double> numbers(count);
@@ -76,23 +76,40 @@ State Unit(uint16_t cw) {
   return s;
 }
 
+// `ours` and `host` compute a double from two.
+template <bool kHasSoft = true, class Ours, class Host>
+void EachPair(benchmark::State& state, uint16_t cw, const std::vector<double>& a,
+              const std::vector<double>& b, Ours ours, Host host) {
+  std::vector<double> out(kCount);
+  State s = Unit(cw);
+  const auto all = [&] {
+    for (int i = 0; i < kCount; ++i) out[i] = ours(s, a[i], b[i]);
+  };
+  const auto all_on_host = [&] {
+    for (int i = 0; i < kCount; ++i) host(out[i], a[i], b[i]);
+  };
+  if constexpr (kHasSoft) {
+    Compare(state, cw, kCount, all, all, all_on_host);
+  } else {
+    Compare(state, cw, kCount, all, nullptr, all_on_host);
+  }
+}
+
+double StoreAndPop(State& s) {
+  const double result = std::bit_cast<double>(StoreF64(s));
+  Pop(s);
+  return result;
+}
+
 // FLD m64; the operation with m64; FSTP m64.
 template <class Host>
 void Operation(benchmark::State& state, uint16_t cw, Op op, Host host) {
-  const std::vector<double> a = Numbers(kCount, 1), b = Numbers(kCount, 2);
-  std::vector<double> out(kCount);
-  State s = Unit(cw);
-  const auto ours = [&] {
-    for (int i = 0; i < kCount; ++i) {
-      LoadF64(s, Bits(a[i]));
-      ArithF64(s, op, Bits(b[i]));
-      out[i] = std::bit_cast<double>(StoreF64(s));
-      Pop(s);
-    }
+  const auto ours = [op](State& s, double a, double b) {
+    LoadF64(s, Bits(a));
+    ArithF64(s, op, Bits(b));
+    return StoreAndPop(s);
   };
-  Compare(state, cw, kCount, ours, ours, [&] {
-    for (int i = 0; i < kCount; ++i) host(out[i], a[i], b[i]);
-  });
+  EachPair(state, cw, Numbers(1), Numbers(2), ours, host);
 }
 
 #define HOST(instruction)                                                                       \
@@ -120,25 +137,23 @@ BENCHMARK_CAPTURE(Divide, float_precision, 0x7F);
 BENCHMARK_CAPTURE(Divide, double_precision, kDoubles);
 BENCHMARK_CAPTURE(Divide, full_precision, 0x37F);
 
-// FLD m64, twice for the instructions that pop; the instruction; FSTP m64.
-template <class Host>
-void Function(benchmark::State& state, void (*function)(State&), bool pops, Host host) {
-  std::vector<double> a = Numbers(kCount, 1), b = Numbers(kCount, 2), out(kCount);
-  // In the range of them all.
-  for (double& x : b) x = std::abs(x) / 128;
-  State s = Unit(kDoubles);
-  const auto ours = [&] {
-    for (int i = 0; i < kCount; ++i) {
-      if (pops) LoadF64(s, Bits(a[i]));
-      LoadF64(s, Bits(b[i]));
-      function(s);
-      out[i] = std::bit_cast<double>(StoreF64(s));
-      Pop(s);
-    }
+// Positive numbers below 1, in the range of all instructions that follow.
+std::vector<double> Fractions() {
+  std::vector<double> numbers = Numbers(2);
+  for (double& x : numbers) x = std::abs(x) / 128;
+  return numbers;
+}
+
+// FLD m64, for the instructions that pop another one before it; the instruction; FSTP m64.
+template <bool kPops, bool kHasSoft = false, class Host>
+void Function(benchmark::State& state, void (*function)(State&), Host host) {
+  const auto ours = [function](State& s, double y, double x) {
+    if (kPops) LoadF64(s, Bits(y));
+    LoadF64(s, Bits(x));
+    function(s);
+    return StoreAndPop(s);
   };
-  Compare(state, kDoubles, kCount, ours, nullptr, [&] {
-    for (int i = 0; i < kCount; ++i) host(out[i], a[i], b[i]);
-  });
+  EachPair<kHasSoft>(state, kDoubles, Numbers(1), Fractions(), ours, host);
 }
 
 #define HOST1(instruction)                                                           \
@@ -152,11 +167,40 @@ void Function(benchmark::State& state, void (*function)(State&), bool pops, Host
                      : "m"(y), "m"(x));                                  \
   }
 
-BENCHMARK_CAPTURE(Function, FSIN, Sin, false, HOST1("fsin"));
-BENCHMARK_CAPTURE(Function, FCOS, Cos, false, HOST1("fcos"));
-BENCHMARK_CAPTURE(Function, F2XM1, F2xm1, false, HOST1("f2xm1"));
-BENCHMARK_CAPTURE(Function, FYL2X, Yl2x, true, HOST2("fyl2x"));
-BENCHMARK_CAPTURE(Function, FPATAN, Patan, true, HOST2("fpatan"));
+void SquareRoot(benchmark::State& state) {
+  Function<false, true>(state, Sqrt, HOST1("fsqrt"));
+}
+void Sine(benchmark::State& state) {
+  Function<false>(state, Sin, HOST1("fsin"));
+}
+void Exponential(benchmark::State& state) {
+  Function<false>(state, F2xm1, HOST1("f2xm1"));
+}
+void Logarithm(benchmark::State& state) {
+  Function<true>(state, Yl2x, HOST2("fyl2x"));
+}
+void Arctangent(benchmark::State& state) {
+  Function<true>(state, Patan, HOST2("fpatan"));
+}
+void ToInteger(benchmark::State& state) {
+  const auto ours = [](State& s, double, double x) {
+    LoadF64(s, Bits(x));
+    const int64_t n = StoreI64(s);
+    Pop(s);
+    return std::bit_cast<double>(n);
+  };
+  EachPair<false>(state, kDoubles, Numbers(1), Numbers(2), ours,
+                  [](double& out, const double&, const double& x) {
+                    __asm__ volatile("fldl %1\n\tfistpll %0" : "=m"(out) : "m"(x));
+                  });
+}
+
+BENCHMARK(SquareRoot);
+BENCHMARK(ToInteger);
+BENCHMARK(Sine);
+BENCHMARK(Exponential);
+BENCHMARK(Logarithm);
+BENCHMARK(Arctangent);
 
 // One row of a 3 x 3 matrix times a vector, as a compiler of the guest's time wrote it.
 void ExactRow(State& s, const double* m, const double* v, double* out) {
@@ -201,7 +245,7 @@ void HostRow(const double* m, const double* v, double* out) {
 template <class Row>
 void MatrixTimesVector(benchmark::State& state, Row row) {
   constexpr int kVectors = kCount / 4;
-  const std::vector<double> m = Numbers(9 * kVectors, 1), v = Numbers(3 * kVectors, 2);
+  const std::vector<double> m = Numbers(1, 9 * kVectors), v = Numbers(2, 3 * kVectors);
   std::vector<double> out(3 * kVectors);
   State s = Unit(kDoubles);
   const auto each = [&](auto function) {

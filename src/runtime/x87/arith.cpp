@@ -195,15 +195,6 @@ template <FOp kOp>
 
 }  // namespace
 
-Result SqrtOf(uint32_t cw, F80 v) {
-  if (const auto nan = NaNAnswer(v)) return *nan;
-  if (IsZero(v)) return {v, 0, false};
-  if (SignOf(v)) return kInvalid;
-  if (IsInf(v)) return {v, 0, false};
-
-  return SoftResult(cw, DenormalFlag(v, v), [x = ToSf(v)] { return extF80_sqrt(x); });
-}
-
 namespace run {
 
 RV Arith(uint32_t cw, Op op, V dst, V src) {
@@ -245,7 +236,12 @@ RV ArithI32(uint32_t cw, Op op, V st0, int32_t n) {
 }
 
 RV Sqrt(uint32_t cw, V v) {
-  return Pack(SqrtOf(cw, ToF80(v)));
+  const F80 x = ToF80(v);
+  if (const auto nan = NaNAnswer(x)) return Pack(*nan);
+  if (x87::IsZero(x)) return Pack({x, 0, false});
+  if (SignOf(x)) return Pack(kInvalid);
+  if (IsInf(x)) return Pack({x, 0, false});
+  return Pack(SoftResult(cw, DenormalFlag(x, x), [x = ToSf(x)] { return extF80_sqrt(x); }));
 }
 
 }  // namespace run

@@ -46,8 +46,6 @@ constexpr uint16_t DenormalFlag(F80 a, F80 b) {
   return IsDenormal(a) || IsDenormal(b) ? kDE : 0;
 }
 
-Result SqrtOf(uint32_t cw, F80 v);
-
 // -1, 0 or +1 as a is below, equal to or above b; neither is a NaN or unsupported.
 int CompareValues(F80 a, F80 b);
 

@@ -1,8 +1,8 @@
 // FADD to FDIVR in all their forms, FCHS, FABS, FSQRT and FRNDINT.
 
 #include "runtime/x87/arith.h"
+#include "runtime/x87/convert.h"
 #include "runtime/x87/run.h"
-#include "runtime/x87/soft.h"
 #include "runtime/x87/stack.h"
 #include "runtime/x87/state.h"
 
@@ -59,7 +59,7 @@ void Abs(State& s) {
 }
 
 void Sqrt(State& s) {
-  if (CheckOperands(s, 0, 0)) Commit(s, 0, SqrtOf(s.cw, Get(s, 0)));
+  if (CheckOperands(s, 0, 0)) Commit(s, 0, run::Sqrt(s.cw, Value(s, 0)));
 }
 
 void RndInt(State& s) {
@@ -68,14 +68,11 @@ void RndInt(State& s) {
   Result r = {v, 0, false};
   if (const auto nan = NaNAnswer(v)) {
     r = *nan;
-  } else if (!IsInf(v) && !IsZero(v)) {
-    const uint8_t mode = SfMode(RcOf(s.cw));
-    SfBegin(mode, 80);
-    r.v = FromSf(extF80_roundToInt(ToSf(v), mode, true));
-    r.flags = FromSfFlags(softfloat_exceptionFlags) | (IsDenormal(v) ? kDE : 0);
-    const F80 before = Make(false, BiasedExp(v), v.sig),
-              after = Make(false, BiasedExp(r.v), r.v.sig);
-    r.up = (r.flags & kPE) && CompareValues(after, before) > 0;
+  } else if (BiasedExp(v) < kBias + 63 && !IsZero(v)) {  // Larger ones are whole.
+    const Whole whole = ToWhole(v, RcOf(s.cw));
+    r.v = FromWhole(SignOf(v), whole.n);
+    r.flags = (whole.inexact ? kPE : 0) | DenormalFlag(v, v);
+    r.up = whole.up;
   }
   Commit(s, 0, r);
 }

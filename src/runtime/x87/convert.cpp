@@ -29,7 +29,7 @@ Widened Widen(uint64_t bits) {
   const bool sign = bits >> (kMant + kExpBits) & 1;
   const uint64_t fraction = bits << (63 - kMant) & ~kJ;
   if ((bits >> kMant & kMax) == kMax) return {Make(sign, kMaxExp, fraction | kJ), false};
-  const int lz = __builtin_clzll(fraction);
+  const int lz = Clz(fraction);
   return {Make(sign, kBias - kMax / 2 + 1 - lz, fraction << lz), true};
 }
 
@@ -51,40 +51,37 @@ Widened FromF64(uint64_t bits) {
   return Widen<52, 11>(bits);
 }
 
+Whole ToWhole(F80 v, int rc) {
+  // The whole number in the upper half, what is beyond the point in the lower one.
+  const int shift = kBias + 63 - BiasedExp(v);
+  const U128 exact = shift < 128 ? Wide(v.sig, 0) >> shift : v.sig != 0;
+  const auto n = static_cast<uint64_t>(exact >> 64);
+  const U128 below = ~uint64_t{0};
+  const U128 rounded =
+      exact + run::internal::RoundingIncrement(rc, SignOf(v), below, exact >> 64 & 1);
+  const auto result = static_cast<uint64_t>(rounded >> 64);
+  return {result, (exact & below) != 0, result != n};
+}
+
+F80 FromWhole(bool sign, uint64_t n) {
+  if (n == 0) return Zero(sign);
+  const int lz = Clz(n);
+  return Make(sign, kBias + 63 - lz, n << lz);
+}
+
 F80 FromInt(int64_t n) {
-  if (n == 0) return Zero(false);
-  const uint64_t magnitude = n < 0 ? -static_cast<uint64_t>(n) : static_cast<uint64_t>(n);
-  const int lz = __builtin_clzll(magnitude);
-  return Make(n < 0, kBias + 63 - lz, magnitude << lz);
+  return FromWhole(n < 0, n < 0 ? -static_cast<uint64_t>(n) : static_cast<uint64_t>(n));
 }
 
 F80 ConstOf(uint32_t cw, Const k) {
-  Truncated t = {};
-  switch (k) {
-    case Const::One:
-      return kOne;
-    case Const::Zero:
-      return Zero(false);
-    case Const::L2T:
-      t = kL2T;
-      break;
-    case Const::L2E:
-      t = kL2E;
-      break;
-    case Const::Pi:
-      t = kPi;
-      break;
-    case Const::LG2:
-      t = kLG2;
-      break;
-    case Const::LN2:
-      t = kLN2;
-      break;
-  }
+  if (k == Const::One) return kOne;
+  if (k == Const::Zero) return Zero(false);
+  constexpr Truncated kConstants[] = {kL2T, kL2E, kPi, kLG2, kLN2};
+  const Truncated& t = kConstants[static_cast<int>(k) - static_cast<int>(Const::L2T)];
   return Make(false, t.exp, t.sig + RoundsUp(t, false, RcOf(cw)));
 }
 
-Rounded PiConst(bool sign, int which, int rc) {
+Rounded PiConst(bool sign, PiMultiple which, int rc) {
   const Truncated& k = which == kThreeQuarterPi ? kThreeQuarters : kPi;
   const int exp = which == kThreeQuarterPi ? k.exp : k.exp - kWholePi + which;
   const bool up = RoundsUp(k, sign, rc);
@@ -106,16 +103,11 @@ run::SV StoreFloat(uint32_t cw, F80 v, bool single) {
 
 run::SV StoreIntValue(uint32_t cw, F80 v, int64_t lo, int64_t hi) {
   const run::SV invalid = MakeSV(static_cast<uint64_t>(lo), kIE, false);
-  if (BiasedExp(v) == kMaxExp || IsUnsupported(v)) return invalid;
-  const int rc = RcOf(cw);
-  const extFloat80_t x = ToSf(v);
-  SfBegin(SfMode(rc), 80);
-  const int64_t n = extF80_to_i64(x, SfMode(rc), true);
-  const uint32_t flags = FromSfFlags(softfloat_exceptionFlags);
-  if (n < lo || n > hi || (flags & kIE)) return invalid;
-  const bool up = (flags & kPE) &&
-                  RoundedUp(rc, SignOf(v), [&] { return extF80_to_i64_r_minMag(x, false) != n; });
-  return MakeSV(static_cast<uint64_t>(n), flags, up);
+  if (BiasedExp(v) > kBias + 63 || IsUnsupported(v)) return invalid;
+  const Whole whole = ToWhole(v, RcOf(cw));
+  const bool negative = SignOf(v);
+  if (whole.n > (negative ? -static_cast<uint64_t>(lo) : static_cast<uint64_t>(hi))) return invalid;
+  return MakeSV(negative ? -whole.n : whole.n, whole.inexact ? kPE : 0, whole.up);
 }
 
 }  // namespace recomp::x87

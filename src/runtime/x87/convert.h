@@ -19,6 +19,15 @@ Widened FromF32(uint32_t bits);
 Widened FromF64(uint64_t bits);
 F80 FromInt(int64_t n);
 
+// The magnitude of a finite value below 2^64, rounded to a whole number.
+struct Whole {
+  uint64_t n;
+  bool inexact;
+  bool up;
+};
+Whole ToWhole(F80 v, int rc);
+F80 FromWhole(bool sign, uint64_t n);
+
 run::SV StoreFloat(uint32_t cw, F80 v, bool single);
 // Values outside lo..hi, infinities and NaNs give lo, the integer indefinite.
 run::SV StoreIntValue(uint32_t cw, F80 v, int64_t lo, int64_t hi);
@@ -28,6 +37,6 @@ F80 ConstOf(uint32_t cw, Const k);
 
 // The multiples of pi that FPATAN answers special operands with.
 enum PiMultiple : int { kQuarterPi = 0, kHalfPi = 1, kWholePi = 2, kThreeQuarterPi = 3 };
-Rounded PiConst(bool sign, int which, int rc);
+Rounded PiConst(bool sign, PiMultiple which, int rc);
 
 }  // namespace recomp::x87

@@ -88,7 +88,7 @@ Remainder RemainderOf(F80 a, F80 b, bool ieee) {
   if (rem == 0) {
     out.r.v = Zero(SignOf(a));
   } else {
-    const int lz = __builtin_clzll(rem);
+    const int lz = Clz(rem);
     // Remainders are exact, so the rounding control has no say.
     out.r.v = RoundPack(sign, exp - lz, Wide(rem << lz, 0), 64, kToNearest).v;
   }

@@ -67,14 +67,6 @@ constexpr F80 Quiet(F80 v) {
 constexpr F80 Canonical(F80 v) {
   return BiasedExp(v) == 0 && (v.sig & kJ) != 0 ? F80{v.sig, static_cast<uint16_t>(v.se | 1)} : v;
 }
-// A finite nonzero value with the integer bit set; the exponent of a denormal falls below 1.
-struct Norm {
-  constexpr explicit Norm(F80 v)
-      : exp(ExpOf(v) - __builtin_clzll(v.sig)), sig(v.sig << __builtin_clzll(v.sig)) {}
-
-  int exp;
-  uint64_t sig;
-};
 constexpr bool SameBits(F80 a, F80 b) {
   return a.sig == b.sig && a.se == b.se;
 }
@@ -92,6 +84,14 @@ constexpr int Clz(U128 v) {
   const uint64_t hi = static_cast<uint64_t>(v >> 64);
   return hi != 0 ? Clz(hi) : 64 + Clz(static_cast<uint64_t>(v));
 }
+
+// A finite nonzero value with the integer bit set; the exponent of a denormal falls below 1.
+struct Norm {
+  constexpr explicit Norm(F80 v) : exp(ExpOf(v) - Clz(v.sig)), sig(v.sig << Clz(v.sig)) {}
+
+  int exp;
+  uint64_t sig;
+};
 
 // The rounding control of the control word.
 enum Rc : int { kToNearest = 0, kDown = 1, kUp = 2, kTowardZero = 3 };
