@@ -18,6 +18,17 @@ function(kestrune_guest_program name)
     cmake_path(ABSOLUTE_PATH source)
     cmake_path(GET source FILENAME file)
     set(object ${folder}/${file}.obj)
+    if(source MATCHES "\\.rc$")
+      set(resources ${folder}/${file}.res)
+      add_custom_command(
+        OUTPUT ${resources}
+        COMMAND llvm-rc /no-preprocess /FO ${resources} ${source}
+        DEPENDS ${source}
+        COMMENT "Compiling ${file} for the guest"
+        VERBATIM)
+      list(APPEND linked ${resources})
+      continue()
+    endif()
     set(options -I${CMAKE_SOURCE_DIR}/sample -I${CMAKE_CURRENT_SOURCE_DIR} -MD -MF ${object}.d
                 ${guest_c})
     if(source MATCHES "\\.s$")

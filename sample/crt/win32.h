@@ -13,7 +13,12 @@ typedef void* HANDLE;
 #define IMPORT __declspec(dllimport)
 
 #define INFINITE 0xFFFFFFFFul
+#define INVALID_HANDLE_VALUE ((HANDLE)-1)
+#define GENERIC_READ 0x80000000ul
+#define GENERIC_WRITE 0x40000000ul
+
 enum { WAIT_OBJECT_0 = 0, WAIT_TIMEOUT = 258, CREATE_SUSPENDED = 4 };
+enum { CREATE_NEW = 1, CREATE_ALWAYS, OPEN_EXISTING, OPEN_ALWAYS, TRUNCATE_EXISTING };
 
 enum {
   EXCEPTION_ACCESS_VIOLATION = (int)0xC0000005,
@@ -43,6 +48,16 @@ typedef struct CRITICAL_SECTION {
   DWORD words[6];
 } CRITICAL_SECTION;
 
+typedef struct WIN32_FIND_DATAA {
+  DWORD dwFileAttributes;
+  DWORD times[6];
+  DWORD nFileSizeHigh;
+  DWORD nFileSizeLow;
+  DWORD reserved[2];
+  char cFileName[260];
+  char cAlternateFileName[14];
+} WIN32_FIND_DATAA;
+
 IMPORT void WINAPI ExitProcess(DWORD code);
 IMPORT void WINAPI RaiseException(DWORD code, DWORD flags, DWORD count, const DWORD* values);
 IMPORT void WINAPI RtlUnwind(void* frame, void* address, EXCEPTION_RECORD* record, void* result);
@@ -67,9 +82,40 @@ IMPORT void* WINAPI TlsGetValue(DWORD slot);
 IMPORT void* WINAPI VirtualAlloc(void* address, DWORD size, DWORD type, DWORD protection);
 IMPORT char* WINAPI GetCommandLineA(void);
 IMPORT void WINAPI OutputDebugStringA(const char* text);
+IMPORT DWORD WINAPI GetLastError(void);
 
 enum { TIME_ONESHOT = 0, TIME_PERIODIC = 1 };
 typedef void(WINAPI TIMECALLBACK)(unsigned timer, unsigned message, DWORD user, DWORD, DWORD);
 IMPORT unsigned WINAPI timeSetEvent(unsigned delay, unsigned resolution, TIMECALLBACK* callback,
                                     DWORD user, unsigned flags);
 IMPORT unsigned WINAPI timeKillEvent(unsigned timer);
+
+IMPORT HANDLE WINAPI CreateFileA(const char* name, DWORD access, DWORD share, void* security,
+                                 DWORD disposition, DWORD attributes, HANDLE model);
+IMPORT BOOL WINAPI ReadFile(HANDLE file, void* bytes, DWORD size, DWORD* done, void* overlapped);
+IMPORT BOOL WINAPI WriteFile(HANDLE file, const void* bytes, DWORD size, DWORD* done,
+                             void* overlapped);
+IMPORT BOOL WINAPI DeleteFileA(const char* name);
+IMPORT DWORD WINAPI SetFilePointer(HANDLE file, int distance, int* high, DWORD from);
+IMPORT DWORD WINAPI GetFileSize(HANDLE file, DWORD* high);
+IMPORT DWORD WINAPI GetFileAttributesA(const char* name);
+IMPORT BOOL WINAPI CreateDirectoryA(const char* name, void* security);
+IMPORT BOOL WINAPI MoveFileA(const char* from, const char* to);
+IMPORT HANDLE WINAPI FindFirstFileA(const char* pattern, WIN32_FIND_DATAA* found);
+IMPORT BOOL WINAPI FindNextFileA(HANDLE search, WIN32_FIND_DATAA* found);
+IMPORT BOOL WINAPI FindClose(HANDLE search);
+
+IMPORT HANDLE WINAPI FindResourceA(HANDLE module, const char* name, const char* type);
+IMPORT HANDLE WINAPI FindResourceExA(HANDLE module, const char* type, const char* name,
+                                     WORD language);
+IMPORT HANDLE WINAPI LoadResource(HANDLE module, HANDLE resource);
+IMPORT const char* WINAPI LockResource(HANDLE resource);
+IMPORT BOOL WINAPI EnumResourceTypesA(HANDLE module, void* callback, int parameter);
+IMPORT BOOL WINAPI EnumResourceNamesA(HANDLE module, const char* type, void* callback,
+                                      int parameter);
+IMPORT BOOL WINAPI EnumResourceLanguagesA(HANDLE module, const char* type, const char* name,
+                                          void* callback, int parameter);
+IMPORT DWORD WINAPI GetFileVersionInfoSizeA(const char* file, DWORD* handle);
+IMPORT BOOL WINAPI GetFileVersionInfoA(const char* file, DWORD handle, DWORD size, void* block);
+IMPORT BOOL WINAPI VerQueryValueA(void* block, const char* path, void* value, DWORD* length);
+IMPORT DWORD WINAPI VerLanguageNameA(DWORD language, char* name, DWORD size);

@@ -1,6 +1,7 @@
-// A small journey: it makes a land, counts it with several threads, looks for a saved game that is
-// not there, and has a hero walk across.
+// A small journey: it makes a land, counts it with several threads, and has a hero walk across.
+// With "rest" on its command line he rests halfway, and the next start goes on with the saved game.
 #include "game/game.h"
+#include "game/save.h"
 #include "game/text.h"
 
 enum { kSeed = 1999, kThreads = 4 };
@@ -36,23 +37,27 @@ static BOOL CountTerrain(void) {
   return tiles == kMapTiles;
 }
 
-typedef struct SavedGame {
-  DWORD signature;
-  int hero;
-} SavedGame;
-
-static __attribute__((noinline)) int HeroOf(const SavedGame* saved) {
-  return saved->signature == 0x53565156 ? saved->hero : -1;
+static __attribute__((noinline)) BOOL TakeUp(const SavedGame* saved) {
+  if (saved->signature != kSavedGame) return 0;
+  game.hero = saved->hero;
+  game.day = saved->day;
+  return 1;
 }
 
 // Games of that time found out like this whether memory was theirs to read.
-static int LoadHero(const SavedGame* saved) {
+static BOOL LoadGame(const SavedGame* saved) {
   __try {
-    return HeroOf(saved);
+    return TakeUp(saved);
   } __except (GetExceptionCode() == (DWORD)EXCEPTION_ACCESS_VIOLATION) {
     Log("there is no saved game\n");
   }
-  return -1;
+  return 0;
+}
+
+static BOOL RestsHalfway(void) {
+  const char* end = GetCommandLineA();
+  while (*end) ++end;
+  return end[-4] == 'r' && end[-3] == 'e' && end[-2] == 's' && end[-1] == 't';
 }
 
 static int FirstLand(int from, int step) {
@@ -78,18 +83,24 @@ int start(void) {
   MakeMap(&game.map, kSeed);
   if (!CountTerrain()) return 1;
 
-  game.hero = LoadHero(NULL);
-  if (game.hero < 0) game.hero = FirstLand(kMapWidth + 1, 1);
+  if (LoadGame(ReadSavedGame())) {
+    Log("the journey goes on after %d days\n", game.day);
+  } else {
+    game.hero = FirstLand(kMapWidth + 1, 1);
+  }
   const int goal = FirstLand(kMapTiles - kMapWidth - 2, -1);
   game.steps = FindWay(&game.map, game.hero, goal, game.way);
   if (game.steps == 0) return 2;
   game.days = TravelDays(&game.map, game.way[game.steps - 1]);
 
+  const int halfway = RestsHalfway() ? game.steps / 2 : 0;
   BOOL (*volatile timer)(void) = TimerPass;  // the game keeps its timers in a table
   do {
     DrawFrame();
     PresentFrame();
+    if (game.steps == halfway && halfway > 0) ExitProcess(SaveGame() ? 0 : 5);
   } while (timer());
+  ForgetSavedGame();
   Log("the hero arrived at %d, %d after %d days\n", game.hero % kMapWidth, game.hero / kMapWidth,
       game.day);
   ExitProcess(game.hero == goal ? 0 : 3);

@@ -13,6 +13,7 @@
 #include "platform/host_process.h"
 #include "runtime/hle/hle.h"
 #include "runtime/process.h"
+#include "temp_folder.h"
 
 namespace recomp {
 namespace {
@@ -92,9 +93,9 @@ class GuestTest : public testing::Test {
   GuestTest(std::string self, const Record& record) : self_(std::move(self)), record_(record) {}
 
   void TestBody() override {
-    // Crash reports go to the runtime's data folder.
-    const std::string run = "XDG_DATA_HOME='" + testing::TempDir() + "kestrune-guest-tests' '" +
-                            self_ + "' --run " + record_.name;
+    const test::TempFolder data;
+    const std::string run =
+        "XDG_DATA_HOME='" + data.path().string() + "' '" + self_ + "' --run " + record_.name;
     if (*record_.ends_with) {
       const Outcome ours = OutcomeOf(run + " 2>&1");
       EXPECT_EQ(ours.exit_code, 3) << ours.output;

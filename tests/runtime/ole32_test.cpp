@@ -62,11 +62,12 @@ TEST_F(Ole, CreatesOnlyRegisteredClasses) {
 }
 
 TEST_F(Ole, KeepsTheLengthBeforeAString) {
+  const uint32_t other = guest.WideText(u"xyz");
   const uint32_t bstr = guest.Call("oleaut32.dll", "#2", u"abc");
   EXPECT_EQ(Rd32(bstr - 4), 6u);
   EXPECT_EQ(GWStr(bstr), u"abc");
   guest.Call("oleaut32.dll", "#6", bstr);
-  EXPECT_EQ(guest.Call("oleaut32.dll", "#2", u"xyz"), bstr) << "its memory is free again";
+  EXPECT_EQ(guest.Call("oleaut32.dll", "#2", other), bstr) << "its memory is free again";
   EXPECT_EQ(guest.Call("oleaut32.dll", "#2", 0), 0u);
   EXPECT_EQ(guest.Call("oleaut32.dll", "#6", 0), 0u);
 }

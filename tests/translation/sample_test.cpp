@@ -8,19 +8,42 @@
 
 namespace {
 
-TEST(SampleTitle, TravelsToItsEnd) {
-  const recomp::test::TempFolder home;
-  const std::string command =
-      "env -i HOME=" + home.path().string() + " '" KESTRUNE "' --game-dir '" GAME_DIR "' 2>&1";
-  std::string log;
-  FILE* const pipe = ::popen(command.c_str(), "r");
-  for (int c; (c = std::fgetc(pipe)) != EOF;) log += static_cast<char>(c);
-  EXPECT_EQ(::pclose(pipe), 0) << log;
-  for (const char* line :
-       {"246 tiles of water, 236 of sand, 1448 of grass, 737 of forest, 405 of mountains",
-        "there is no saved game", "the hero arrived at 62, 46 after 121 days"}) {
-    EXPECT_NE(log.find(line), std::string::npos) << line << " is missing in\n" << log;
+class SampleTitle : public testing::Test {
+ protected:
+  // Its log, after a run that ended well.
+  std::string Play(const std::string& arguments) {
+    const std::string command = "env -i HOME='" + home.path().string() +
+                                "' '" KESTRUNE "' --game-dir '" GAME_DIR "' -- " + arguments +
+                                " 2>&1";
+    std::string log;
+    FILE* const pipe = ::popen(command.c_str(), "r");
+    for (int c; (c = std::fgetc(pipe)) != EOF;) log += static_cast<char>(c);
+    EXPECT_EQ(::pclose(pipe), 0) << log;
+    return log;
   }
+
+  const recomp::test::TempFolder home;
+};
+
+void Expect(const std::string& log, const char* line) {
+  EXPECT_NE(log.find(line), std::string::npos) << line << " is missing in\n" << log;
+}
+
+constexpr const char* kEnd = "the hero arrived at 62, 46 after 121 days";
+
+TEST_F(SampleTitle, TravelsToItsEnd) {
+  const std::string log = Play("");
+  Expect(log, "246 tiles of water, 236 of sand, 1448 of grass, 737 of forest, 405 of mountains");
+  Expect(log, "there is no saved game");
+  Expect(log, kEnd);
+}
+
+TEST_F(SampleTitle, GoesOnWithASavedGame) {
+  Expect(Play("rest"), "there is no saved game");
+  const std::string log = Play("");
+  Expect(log, "the journey goes on after");
+  Expect(log, kEnd);
+  Expect(Play(""), "there is no saved game");
 }
 
 }  // namespace
