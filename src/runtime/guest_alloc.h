@@ -27,6 +27,7 @@ class GuestAllocator {
 
   // At `va`, or with va 0 the lowest (top_down: the highest) gap that fits. 0 when there is none.
   gaddr Reserve(gaddr va, uint64_t size, bool top_down);
+  // False, with nothing changed, when the range leaves its reservation or the host has no memory.
   bool Commit(gaddr va, uint64_t size, Prot prot);
   bool Decommit(gaddr va, uint64_t size);
   // Only the exact base of a reservation can be released.

@@ -281,7 +281,9 @@ TEST_F(PeImageTest, TellsWhyAFileIsRefused) {
     size_t offset;
     uint32_t value;
     const char* error;
+    gaddr base = 0;
   };
+  constexpr uint32_t kRelocations = kTables + 0x600;  // read only when the image moves
   const Case cases[] = {
       {0, 0x00004D5A, "missing MZ header"},
       {60, 0x7FFFFFFF, "not a PE32 i386 or PE32+ AMD64 image"},
@@ -305,6 +307,10 @@ TEST_F(PeImageTest, TellsWhyAFileIsRefused) {
       {kTables + 0x200 + 32, 0xFFFFFFFF, "the export table is damaged"},
       {kTables + 0x400 + 4, 0x400FFF, "the TLS directory is damaged"},
       {kTables + 0x400 + 8, 0x300000, "the TLS directory is damaged"},
+      {kOptional + 96 + 5 * 8 + 4, 0,
+       "image has no relocations and cannot move from its preferred base", 0x800000},
+      {kRelocations + 8, 0x10401040, "unsupported base relocation type 1", 0x800000},
+      {kRelocations, 0xFFFFF000, "the relocation table is damaged", 0x800000},
   };
   GuestMemory small;
   ASSERT_TRUE(small.Reserve(32));
@@ -313,25 +319,8 @@ TEST_F(PeImageTest, TellsWhyAFileIsRefused) {
     std::string bytes = sound;
     std::memcpy(&bytes[c.offset], &c.value, 4);
     PeBuilder::WriteFile(file, bytes);
-    EXPECT_FALSE(image.Load(file, small, error, 0, ThunkFor)) << c.error;
+    EXPECT_FALSE(image.Load(file, small, error, c.base, ThunkFor)) << c.error;
     EXPECT_EQ(error, c.error) << std::hex << c.offset;
-    small.Decommit(0, small.size(), true);
-  }
-
-  // These show only when the image moves.
-  const uint32_t relocations = kTables + 0x600;
-  const Case moved_cases[] = {
-      {kOptional + 96 + 5 * 8 + 4, 0,
-       "image has no relocations and cannot move from its preferred base"},
-      {relocations + 8, 0x10401040, "unsupported base relocation type 1"},
-      {relocations, 0xFFFFF000, "the relocation table is damaged"},
-  };
-  for (const Case& c : moved_cases) {
-    std::string bytes = sound;
-    std::memcpy(&bytes[c.offset], &c.value, 4);
-    PeBuilder::WriteFile(file, bytes);
-    EXPECT_FALSE(image.Load(file, small, error, 0x800000, ThunkFor)) << c.error;
-    EXPECT_EQ(error, c.error);
     small.Decommit(0, small.size(), true);
   }
 
