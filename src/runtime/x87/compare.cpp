@@ -2,70 +2,73 @@
 
 #include "runtime/x87/arith.h"
 #include "runtime/x87/convert.h"
+#include "runtime/x87/run.h"
 #include "runtime/x87/stack.h"
 #include "runtime/x87/state.h"
 
 namespace recomp::x87 {
 
 int CompareValues(F80 a, F80 b) {
-  if (IsZero(a) && IsZero(b)) return 0;
-  if (IsZero(a)) return SignOf(b) ? 1 : -1;
-  if (IsZero(b) || SignOf(a) != SignOf(b)) return SignOf(a) ? -1 : 1;
-  const int ea = ExpOf(a), eb = ExpOf(b);
-  if (ea == eb && a.sig == b.sig) return 0;
-  const bool larger = ea != eb ? ea > eb : a.sig > b.sig;
-  return larger != SignOf(a) ? 1 : -1;
+  // A whole number for each value. Without a branch, since signs come in any order.
+  const auto key = [](F80 v) {
+    const auto magnitude = static_cast<__int128>(Wide(BiasedExp(Canonical(v)), v.sig));
+    const __int128 mask = -static_cast<__int128>(SignOf(v));
+    return (magnitude ^ mask) - mask;
+  };
+  return (key(a) > key(b)) - (key(a) < key(b));
 }
 
 uint32_t CompareCC(F80 a, F80 b, bool quiet, bool b_denormal) {
-  if (const auto nan = NaNAnswer(a, b)) {
-    const bool invalid = !quiet || (nan->flags & kIE);
+  if (!IsNumber(a) || !IsNumber(b)) {
+    const bool invalid = !quiet || (NaNAnswer(a, b)->flags & kIE);
     return kUnordered | (invalid ? kIE << 16 : 0);
   }
   const uint32_t denormal = b_denormal ? kDE : DenormalFlag(a, b);
   const int order = CompareValues(a, b);
-  return (order < 0 ? kC0 : order == 0 ? kC3 : 0) | denormal << 16;
+  return (order < 0) * kC0 | (order == 0) * kC3 | denormal << 16;
 }
 
 namespace {
 
-void CompareWith(State& s, F80 b, bool quiet, bool b_denormal, bool b_empty) {
-  const bool empty = b_empty || Empty(s, 0);
-  const uint32_t r =
-      empty ? kUnordered | (kIE | kSF) << 16 : CompareCC(Get(s, 0), b, quiet, b_denormal);
-  ReportCC(s, r >> 16, r & 0xFFFF);
+// What a comparison comes to, if none of its registers is empty.
+uint32_t Checked(bool empty, uint32_t compared) {
+  return empty ? kUnordered | (kIE | kSF) << 16 : compared;
+}
+
+uint32_t CompareRegisters(const State& s, int i, bool quiet) {
+  return Checked(Empty(s, 0) || Empty(s, i), CompareCC(Get(s, 0), Get(s, i), quiet, false));
+}
+
+void Take(State& s, uint32_t compared) {
+  ReportCC(s, compared >> 16, compared & 0xFFFF);
 }
 
 }  // namespace
 
 void CompareSt(State& s, int i, bool quiet) {
-  CompareWith(s, Get(s, i), quiet, false, Empty(s, i));
-}
-
-void CompareF32(State& s, uint32_t bits) {
-  const auto [b, denormal] = FromF32(bits);
-  CompareWith(s, b, false, denormal, false);
-}
-void CompareF64(State& s, uint64_t bits) {
-  const auto [b, denormal] = FromF64(bits);
-  CompareWith(s, b, false, denormal, false);
-}
-void CompareI16(State& s, int16_t n) {
-  CompareWith(s, FromInt(n), false, false, false);
-}
-void CompareI32(State& s, int32_t n) {
-  CompareWith(s, FromInt(n), false, false, false);
-}
-void Test(State& s) {
-  CompareWith(s, Zero(false), false, false, false);
+  Take(s, CompareRegisters(s, i, quiet));
 }
 
 EFlagsResult CompareStEFlags(State& s, int i, bool quiet) {
-  const bool empty = Empty(s, 0) || Empty(s, i);
-  const uint32_t r =
-      empty ? kUnordered | (kIE | kSF) << 16 : CompareCC(Get(s, 0), Get(s, i), quiet, false);
-  Report(s, r >> 16, false);
-  return {(r & kC3) != 0, (r & kC2) != 0, (r & kC0) != 0};
+  const uint32_t compared = CompareRegisters(s, i, quiet);
+  Report(s, compared >> 16, false);
+  return {(compared & kC3) != 0, (compared & kC2) != 0, (compared & kC0) != 0};
+}
+
+void CompareF32(State& s, uint32_t bits) {
+  Take(s, Checked(Empty(s, 0), run::CompareF32(run::ToV(Get(s, 0)), bits)));
+}
+void CompareF64(State& s, uint64_t bits) {
+  Take(s, Checked(Empty(s, 0), run::CompareF64(run::ToV(Get(s, 0)), bits)));
+}
+void CompareI16(State& s, int16_t n) {
+  CompareI32(s, n);
+}
+void CompareI32(State& s, int32_t n) {
+  Take(s, Checked(Empty(s, 0), CompareCC(Get(s, 0), FromInt(n), false, false)));
+}
+void Test(State& s) {
+  CompareI32(s, 0);
 }
 
 void Examine(State& s) {

@@ -64,13 +64,17 @@ uint32_t Compare(V a, V b, bool quiet) {
 }
 
 uint32_t CompareF32(V a, uint32_t bits) {
-  const auto [b, denormal] = FromF32(bits);
-  return CompareCC(ToF80(a), b, false, denormal);
+  V b;
+  if (WidenF32(bits, &b)) return CompareCC(ToF80(a), ToF80(b), false, false);
+  const auto [widened, denormal] = FromF32(bits);
+  return CompareCC(ToF80(a), widened, false, denormal);
 }
 
 uint32_t CompareF64(V a, uint64_t bits) {
-  const auto [b, denormal] = FromF64(bits);
-  return CompareCC(ToF80(a), b, false, denormal);
+  V b;
+  if (WidenF64(bits, &b)) return CompareCC(ToF80(a), ToF80(b), false, false);
+  const auto [widened, denormal] = FromF64(bits);
+  return CompareCC(ToF80(a), widened, false, denormal);
 }
 
 }  // namespace recomp::x87::run

@@ -50,6 +50,10 @@ constexpr bool IsSNaN(F80 v) {
 constexpr bool IsUnsupported(F80 v) {
   return BiasedExp(v) != 0 && (v.sig & kJ) == 0;
 }
+// All but NaNs and unsupported encodings.
+constexpr bool IsNumber(F80 v) {
+  return BiasedExp(v) == kMaxExp ? v.sig == kJ : BiasedExp(v) == 0 || (v.sig & kJ) != 0;
+}
 
 constexpr F80 Make(bool sign, int exp, uint64_t sig) {
   return {sig, static_cast<uint16_t>((sign ? kSignBit : 0) | exp)};
