@@ -51,3 +51,4 @@ static inline int Opaque(int value) {
 
 IMPORT void WINAPI Say(const char* line);
 IMPORT const char* WINAPI TestName(void);
+IMPORT void WINAPI SayRegisters(void);  // all but esp, as the call finds them

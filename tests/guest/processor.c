@@ -117,6 +117,29 @@ static void WINAPI Say(const char* line) {
   Write(line);
   Write("\n");
 }
+// The registers as PUSHFD and PUSHAD left them.
+__attribute__((used)) static void PrintRegisters(const u32* saved) {
+  static const struct {
+    const char* name;
+    int place;
+  } registers[] = {{"eax ", 7},  {" ecx ", 6}, {" edx ", 5}, {" ebx ", 4},
+                   {" ebp ", 2}, {" esi ", 1}, {" edi ", 0}, {" flags ", 8}};
+  for (int i = 0; i < 8; ++i) {
+    const u32 value = saved[registers[i].place] & (i == 7 ? 0xCD5 : ~0u);
+    char digits[9] = "";
+    for (int digit = 0; digit < 8; ++digit) {
+      digits[digit] = "0123456789ABCDEF"[value >> (28 - 4 * digit) & 15];
+    }
+    Write(registers[i].name);
+    Write(digits);
+  }
+  Write("\n");
+}
+void SayRegisters(void);
+__asm__(
+    "SayRegisters:\n\tpushfl\n\tpusha\n\tcld\n\tpush %esp\n\tcall PrintRegisters\n\t"
+    "add $4, %esp\n\tpopa\n\tpopfl\n\tret");
+
 static void WINAPI ExitProcess(u32 code) {
   Exit(code);
 }
@@ -129,6 +152,7 @@ static const struct {
   void* function;
 } functions[] = {{"TestName", TestName},
                  {"Say", Say},
+                 {"SayRegisters", SayRegisters},
                  {"ExitProcess", ExitProcess},
                  {"RaiseException", RaiseException},
                  {"RtlUnwind", RtlUnwind}};

@@ -26,6 +26,14 @@ uint64_t hle_Say(Ctx& c) {
 }
 const hle::Registrar r_Say("harness.dll", "Say", 1, hle_Say);
 
+// What a callee finds in the registers and the flags. TF and IF are the operating system's.
+uint64_t hle_SayRegisters(Ctx& c) {
+  std::printf("eax %08X ecx %08X edx %08X ebx %08X ebp %08X esi %08X edi %08X flags %08X\n", c.eax,
+              c.ecx, c.edx, c.ebx, c.ebp, c.esi, c.edi, c.eflags & 0xCD5);
+  return c.eax;
+}
+const hle::Registrar r_SayRegisters("harness.dll", "SayRegisters", 0, hle_SayRegisters);
+
 uint64_t hle_TestName(Ctx&) {
   static const gaddr name = [] {
     const gaddr text = g_proc->vm.Reserve(0, kGuestPage, false);
@@ -106,6 +114,8 @@ class GuestTest : public testing::Test {
     const Outcome ours = OutcomeOf(run + " 2>/dev/null");
     EXPECT_EQ(ours.exit_code, 0) << ours.output << "see " << run;
     if (record_.where != 0) return;
+    // The switch may change speed, never results.
+    EXPECT_EQ(ours.output, OutcomeOf("QV_X87_RUNS=0 " + run + " 2>/dev/null").output);
     const Outcome theirs =
         OutcomeOf(std::string("qemu-i386 " PROCESSOR " " GUEST_TESTS " ") + record_.name);
     EXPECT_EQ(theirs.exit_code, 0) << theirs.output;
