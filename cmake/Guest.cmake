@@ -72,8 +72,9 @@ function(kestrune_translated_units library)
   add_library(${library} OBJECT ${ARGN})
   target_include_directories(${library} PRIVATE ${CMAKE_SOURCE_DIR}/src)
   target_link_libraries(${library} PRIVATE kestrune_translated_form)
-  # They only ever become part of a program, and reach its globals more quickly for it.
-  target_compile_options(${library} PRIVATE -fPIE)
+  # They only ever become part of a program, and reach its globals more quickly for it. Sanitizers would
+  # keep jumps between them from being host tail calls.
+  target_compile_options(${library} PRIVATE -fPIE -fno-sanitize=all)
 endfunction()
 
 # kestrune_translate(LIBRARY NAME): the object library of NAME.exe's translated functions.

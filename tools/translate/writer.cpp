@@ -103,7 +103,7 @@ class FunctionWriter {
 
 std::string FunctionWriter::Reload() const {
   return std::string(
-             " eax = c.eax; ecx = c.ecx; edx = c.edx; ebx = c.ebx; esp = c.esp; ebp = c.ebp;"
+             "\n  eax = c.eax; ecx = c.ecx; edx = c.edx; ebx = c.ebx; esp = c.esp; ebp = c.ebp;"
              " esi = c.esi; edi = c.edi; f = ") +
          (keeps_carried_flags_ ? "carried = " : "") + "c.eflags;";
 }
@@ -325,6 +325,9 @@ void FunctionWriter::Write(std::ostream& out, const std::string& name) {
   }
   for (const auto& [va, step] : steps_) {
     if (labels_.contains(va)) out << Label(va) << ":\n";
+    const Insn& insn = function_.insns.at(va);
+    if (insn.id == X86_INS_NOP) continue;
+    out << "  // " << Hex(va).substr(2) << "  " << insn.text << "\n";
     if (step.text.empty()) continue;
     out << "  ";
     Lag lag = lags.at(va);
@@ -332,7 +335,7 @@ void FunctionWriter::Write(std::ostream& out, const std::string& name) {
     for (const char ch : step.text) {
       ch == kComplete ? out << Complete(lag) : out << ch;
     }
-    out << "  // " << function_.insns.at(va).text << "\n";
+    out << "\n";
   }
   if (handles_jumps_) {
     // A jump into the caller's frame passes by while that frame's pointer is still in ebp, and so
