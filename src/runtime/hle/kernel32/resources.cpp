@@ -39,7 +39,8 @@ uint16_t ResourceDirectory::Read16(uint64_t offset) const {
 std::string ResourceDirectory::Key(uint32_t name_field) const {
   if (!(name_field & kHighBit)) return IdKey(name_field & 0xFFFF);
   uint64_t unit = name_field & ~kHighBit;
-  std::string name(Read16(unit), '\0');
+  const uint64_t room = unit < section_.size() ? (section_.size() - unit) / 2 : 0;
+  std::string name(std::min<uint64_t>(Read16(unit), room), '\0');
   for (char& c : name) c = ascii::Upper(static_cast<char>(Read16(unit += 2)));
   return name;
 }
