@@ -10,6 +10,7 @@
 #include "pe_builder.h"
 #include "runtime/dispatch.h"
 #include "runtime/hle/hle.h"
+#include "runtime/hle/kernel32/files.h"
 #include "runtime/lifted.h"
 #include "runtime/thread.h"
 #include "runtime/x87/run.h"
@@ -30,7 +31,10 @@ u32 g_import = 0;  // the import table entry that the entry point calls through
 std::array<u32, 6> g_process_block;
 u32 g_tls_variable = 0;
 
+std::function<void()> g_while_running;
+
 uint64_t hle_Answer(Ctx&) {
+  if (g_while_running) g_while_running();
   return 42;
 }
 const hle::Registrar r_Answer("test.dll", "Answer", 0, hle_Answer);
@@ -130,6 +134,22 @@ TEST_F(ProcessStart, RunsTheEntryPoint) {
   EXPECT_EQ(ImageAt(0x400000), &g_proc->img);
   EXPECT_EQ(ImageAt(0x400000 + g_proc->img.image_size), nullptr);
   EXPECT_EQ(g_proc->vm.Reserve(0x400000, 0x1000, false), 0u);
+}
+
+// Games leave it to the system to close their files.
+TEST_F(ProcessStart, FinishesTheFilesThatTheGameLeavesOpen) {
+  const std::filesystem::path settings = folder / "qv/install/settings";
+  std::filesystem::create_directories(settings.parent_path());
+  std::ofstream(settings) << "old";
+  std::shared_ptr<FileObject> file;
+  g_while_running = [&file] {
+    file = OpenGuestFile("settings", kGenericWrite, Disposition::kCreateAlways).file;
+    EXPECT_FALSE(file->Write("new", 3));
+  };
+  Run();
+  std::string text;
+  std::ifstream(settings) >> text;
+  EXPECT_EQ(text, "new");
 }
 
 TEST_F(ProcessStart, MapsFurtherTranslatedImages) {

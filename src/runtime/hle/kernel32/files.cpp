@@ -68,8 +68,7 @@ void TraceOpen(const std::string& guest_path, const std::string& host_path,
 
 }  // namespace
 
-std::shared_ptr<FileObject> OpenGuestFile(const std::string& guest_path, uint32_t access,
-                                          Disposition disposition, bool& existed, uint32_t& error) {
+OpenedFile OpenGuestFile(const std::string& guest_path, uint32_t access, Disposition disposition) {
   const bool write = access & kGenericWrite;
   const bool create = Creates(disposition);
   const bool empty = Empties(disposition);
@@ -77,37 +76,30 @@ std::shared_ptr<FileObject> OpenGuestFile(const std::string& guest_path, uint32_
   auto pending = FindPending(guest_path);
   std::string path = HostPath(guest_path, PathAccess::kRead);
   platform::FileStatus status;
-  existed = !platform::GetStatus(path, status) || pending;
-  if (existed && disposition == Disposition::kCreateNew)
-    error = hle::kErrorFileExists;
-  else if (status.folder)
-    error = hle::kErrorAccessDenied;
-  else
-    error = 0;
-  if (error) return nullptr;
+  const bool existed = !platform::GetStatus(path, status) || pending;
+  if (existed && disposition == Disposition::kCreateNew) return {.error = hle::kErrorFileExists};
+  if (status.folder) return {.error = hle::kErrorAccessDenied};
 
-  std::error_code failure;
+  std::error_code error;
   if (!pending && (write || (existed ? empty : create))) {
     const bool update = existed && !empty;
-    path = HostPath(guest_path, update ? PathAccess::kUpdate : PathAccess::kWrite, failure);
+    path = HostPath(guest_path, update ? PathAccess::kUpdate : PathAccess::kWrite, error);
     if (create) MakeDirs(path.substr(0, path.rfind('/')));
-    if (existed && empty) pending = BeginPending(guest_path, path, failure);
+    if (existed && empty) pending = BeginPending(guest_path, path, error);
   }
   int fd = -1;
-  if (!failure) {
+  if (!error) {
     const platform::OpenMode mode{.read = !write || (access & kGenericRead),
                                   .write = write,
                                   .create = create && !existed,
                                   .exclusive = disposition == Disposition::kCreateNew,
                                   .truncate = empty};
-    fd = pending ? pending->Open(mode, failure) : platform::OpenFile(path, mode, failure);
+    fd = pending ? pending->Open(mode, error) : platform::OpenFile(path, mode, error);
   }
-  TraceOpen(guest_path, path, failure);
-  if (failure) {
-    error = ErrnoToWin(failure);
-    return nullptr;
-  }
-  return std::make_shared<FileObject>(fd, write || empty ? pending : nullptr);
+  TraceOpen(guest_path, path, error);
+  if (error) return {.error = ErrnoToWin(error)};
+  if (!write && !empty) pending = nullptr;  // a mere reader
+  return {.file = std::make_shared<FileObject>(fd, std::move(pending)), .existed = existed};
 }
 
 uint32_t ErrnoToWin(const std::error_code& error) {
@@ -168,14 +160,10 @@ struct OpenFile {
 uint64_t CreateFile(Ctx& c, const std::string& name) {
   const uint32_t access = Arg32(c, 1);
   const auto disposition = static_cast<Disposition>(Arg32(c, 4));
-  bool existed = false;
-  uint32_t error = 0;
-  auto file = OpenGuestFile(name, access, disposition, existed, error);
-  if (!file) return Fail(error, HandleRet(kInvalidHandle));
-  const bool reused = existed && (disposition == Disposition::kCreateAlways ||
-                                  disposition == Disposition::kOpenAlways);
-  SetLastError(reused ? kErrorAlreadyExists : kErrorSuccess);
-  return HandleRet(NewHandle(std::move(file)));
+  const OpenedFile opened = OpenGuestFile(name, access, disposition);
+  if (!opened.file) return Fail(opened.error, HandleRet(kInvalidHandle));
+  SetLastError(opened.existed && Creates(disposition) ? kErrorAlreadyExists : kErrorSuccess);
+  return HandleRet(NewHandle(opened.file));
 }
 
 uint64_t hle_CreateFileA(Ctx& c) {

@@ -42,9 +42,12 @@ class FileObject : public DescriptorObject {
   const std::shared_ptr<PendingFile> pending_;
 };
 
-// None with a Win32 error. `existed` tells whether the guest saw the file before.
-std::shared_ptr<FileObject> OpenGuestFile(const std::string& guest_path, uint32_t access,
-                                          Disposition disposition, bool& existed, uint32_t& error);
+struct OpenedFile {
+  std::shared_ptr<FileObject> file;  // none with a Win32 error
+  uint32_t error = 0;
+  bool existed = false;  // the guest saw the file before
+};
+OpenedFile OpenGuestFile(const std::string& guest_path, uint32_t access, Disposition disposition);
 
 uint32_t ErrnoToWin(const std::error_code& error);
 uint32_t AttributesOf(const platform::FileStatus& status, std::string_view name);

@@ -191,6 +191,17 @@ uint64_t hle_DeleteFileW(Ctx& c) {
 }
 const Registrar r_DeleteFileW("kernel32.dll", "DeleteFileW", 1, hle_DeleteFileW, kAlso64);
 
+// Games write a file under another name and move it over the good one. The name must not reach the
+// disk before the contents do.
+std::error_code SyncContents(const std::string& host_path) {
+  std::error_code error;
+  const int fd = platform::OpenFile(host_path, {.read = true}, error);
+  if (error) return error;
+  error = platform::Sync(fd);
+  platform::CloseFile(fd);
+  return error;
+}
+
 uint64_t MoveFile(const std::string& from, const std::string& to, bool replace) {
   // What could not be written completely must not be taken for the file.
   if (const std::error_code error = FinishPending(from)) return Result(error);
@@ -203,6 +214,7 @@ uint64_t MoveFile(const std::string& from, const std::string& to, bool replace) 
     if (!replace) return Fail(kErrorAlreadyExists);
     if (status.folder) return Fail(kErrorAccessDenied);
   }
+  if (const std::error_code error = SyncContents(source)) return Result(error);
   return Result(replace ? platform::MoveReplacing(source, target)
                         : platform::MoveWithoutReplacing(source, target));
 }

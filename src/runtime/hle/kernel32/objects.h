@@ -24,7 +24,8 @@ struct KObject {
   KObject(const KObject&) = delete;
   KObject& operator=(const KObject&) = delete;
 
-  // A handle to the object is being closed. Gives a Win32 error, 0 for none.
+  // A handle to the object has been closed, perhaps not the last one. Gives a Win32 error, 0 for
+  // none.
   virtual uint32_t Close() { return 0; }
 
   const Type type;  // tested before the object is used as its kind
