@@ -424,6 +424,7 @@ KESTRUNE_OP void SetCompared(Fl& f, x87::EFlagsResult result) {
   f.zf = result.zf;
   f.pf = result.pf;
   f.cf = result.cf;
+  f.of = f.sf = f.af = f.less = false;
 }
 
 // String instructions go element by element, as the guest's do: a move onto itself repeats, and a

@@ -108,4 +108,7 @@ TEST(leaves_the_whole_unit_as_a_processor_does) {
   UNIT("fldl 8(%%edx)\n\tfcompl (%%edx)\n\tfnstsw %%ax\n\tsahf\n\tsetb %%al");
   UNIT("fldl 8(%%edx)\n\tfsts 24(%%edx)\n\tflds 24(%%edx)\n\tfsubrp\n\tfistpll 16(%%edx)");
   UNIT("fldz\n\tfld1\n\tfdivp\n\tfld1\n\tfldz\n\tfdivrp");
+  // FCOMIP and FCMOVB, which the assembler keeps from an i486.
+  UNIT("fldl (%%edx)\n\tfldl 8(%%edx)\n\t.byte 0xDF, 0xF1\n\tsetb %%al\n\tsetp %%ah");
+  UNIT("fldl (%%edx)\n\tfld1\n\tstc\n\t.byte 0xDA, 0xC1\n\tclc\n\t.byte 0xDA, 0xC0");
 }

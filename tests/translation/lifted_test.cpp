@@ -157,6 +157,9 @@ TEST(LiftedFlags, AreFixedWhereProcessorsDiffer) {
     EXPECT_EQ(c.run(f, c.a, c.b), c.value) << c.name;
     EXPECT_EQ(Pack(f, c.before), c.after) << c.name;
   }
+  Fl f(kFixed | kArithmetic);
+  SetCompared(f, {.zf = false, .pf = false, .cf = true});
+  EXPECT_EQ(Pack(f, 0), kFixed | kCF);
   EXPECT_EQ(Unchanged(0xFFFFFFFF), 0x240ED7u);
   EXPECT_EQ(Unchanged(0), 0x202u);
 }
