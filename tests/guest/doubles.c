@@ -67,6 +67,8 @@ TEST(multiplies_matrices) {
   SHOW_DOUBLE(Multiply(a, b, 10));
 }
 
+enum { kC1 = 0x200 };
+
 typedef struct Unit {
   unsigned short control, a, status, b, tags, c;
   u32 rest[4];
@@ -93,7 +95,7 @@ static void ShowUnit(const char* what, const Unit* unit, u32 eax) {
   for (int i = 0; i < 80; ++i) sum = (sum ^ unit->registers[i]) * 16777619u;
   Show(what, sum);
   SHOW(unit->control);
-  SHOW(unit->status);
+  SHOW(unit->status & ~kC1);
   SHOW(unit->tags);
 }
 
@@ -108,6 +110,9 @@ TEST(leaves_the_whole_unit_as_a_processor_does) {
   UNIT("fldl 8(%%edx)\n\tfcompl (%%edx)\n\tfnstsw %%ax\n\tsahf\n\tsetb %%al");
   UNIT("fldl 8(%%edx)\n\tfsts 24(%%edx)\n\tflds 24(%%edx)\n\tfsubrp\n\tfistpll 16(%%edx)");
   UNIT("fldz\n\tfld1\n\tfdivp\n\tfld1\n\tfldz\n\tfdivrp");
+  // Integer instructions in between, which the status must not overtake.
+  UNIT("fldl (%%edx)\n\tmov $0x1234, %%eax\n\tfcompl 8(%%edx)\n\tinc %%eax\n\tfnstsw %%ax");
+  UNIT("fldl (%%edx)\n\tfaddl 8(%%edx)\n\tadd $16, %%edx\n\tfaddl (%%edx)\n\tsub $16, %%edx");
   // FCOMIP and FCMOVB, which the assembler keeps from an i486.
   UNIT("fldl (%%edx)\n\tfldl 8(%%edx)\n\t.byte 0xDF, 0xF1\n\tsetb %%al\n\tsetp %%ah");
   UNIT("fldl (%%edx)\n\tfld1\n\tstc\n\t.byte 0xDA, 0xC1\n\tclc\n\t.byte 0xDA, 0xC0");

@@ -230,12 +230,12 @@ Step FunctionWriter::Translate(const Insn& insn) {
     step.flags = std::move(statement.flags);
     step.writes = statement.writes;
   }
-  if (flow == Flow::Stop || (flow == Flow::Next && code_.EndsFunction(insn))) {
+  const bool last = code_.EndsFunction(insn);
+  if (flow == Flow::Stop || (flow == Flow::Next && last)) {
     step.text += " " + (kComplete + std::string("return;"));
-  } else if (flow == Flow::Next || flow == Flow::Branch || flow == Flow::Call) {
+  } else if (flow == Flow::Next || flow == Flow::Branch || (flow == Flow::Call && !last)) {
     // The next instruction in the text may be another one where code overlaps.
     const auto next = function_.insns.upper_bound(insn.va);
-    if (step.text.find("Unreachable(") != std::string::npos) return step;
     if (next == function_.insns.end() || next->first != insn.next) {
       step.text += " " + GoTo(insn, insn.next, step);
     } else {
@@ -251,6 +251,7 @@ void FunctionWriter::JoinRuns() {
   for (auto at = function_.insns.begin(); at != function_.insns.end();) {
     Run run;
     std::vector<Step*> members;
+    bool moved = false;
     uint8_t moved_writes = 0;
     auto next = at;
     for (; next != function_.insns.end(); ++next) {
@@ -260,12 +261,15 @@ void FunctionWriter::JoinRuns() {
         break;
       const X87 what = DecodeX87(insn);
       if (what.kind != X87::None) {
-        if ((moved_writes & RegistersInAddress(insn)) != 0 || !run.Add(insn, what)) break;
+        const bool overtakes = (moved_writes & RegistersInAddress(insn)) != 0 ||
+                               (moved && what.kind == X87::StatusToAx);
+        if (overtakes || !run.Add(insn, what)) break;
         members.push_back(&step);
       } else if (members.empty() || code_.FlowOf(insn) != Flow::Next || TouchesMemory(step) ||
                  (step.writes & (kEsp | kEbp)) != 0) {
         break;
       } else {
+        moved = true;
         moved_writes |= step.writes;
       }
     }
