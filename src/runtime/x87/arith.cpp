@@ -165,17 +165,13 @@ template <FOp kOp>
 
 template <FOp kOp>
 [[gnu::noinline, gnu::flatten]] RV Arith(uint32_t cw, V a, V b) {
-  using namespace run::internal;
-  if (IsNormal(a) && IsNormal(b) && !g_softfloat_only) {
+  if (!g_softfloat_only) {
     // Guests nearly always round to nearest, and mostly compute with floats and doubles.
     RV out;
-    const bool fit = Fit<53>(a, b);
     const uint32_t control = cw & 0xF00;
-    if (control == 0x200 && fit && FastNormal<uint64_t>(kOp, 53, kToNearest, a, b, &out))
-      return out;
-    if (control == 0x000 && fit && FastNormal<uint64_t>(kOp, 24, kToNearest, a, b, &out))
-      return out;
-    if (control == 0x300 && FastNormal<U128>(kOp, 64, kToNearest, a, b, &out)) return out;
+    if (control == 0x200 && run::FastWide<53>(kOp, kToNearest, a, b, &out)) return out;
+    if (control == 0x000 && run::FastWide<24>(kOp, kToNearest, a, b, &out)) return out;
+    if (control == 0x300 && run::internal::Fast<U128>(kOp, 64, kToNearest, a, b, &out)) return out;
   }
   return ArithAny<kOp>(cw, a, b);
 }

@@ -76,15 +76,9 @@ constexpr U RoundingIncrement(int rc, bool sign, U below, U odd) {
 
 // hi:lo / d for hi < d. The compiler would call a library function that divides twice.
 inline uint64_t Divide(uint64_t hi, uint64_t lo, uint64_t d, uint64_t* rem) {
-#if defined(__x86_64__)
   uint64_t q;
   __asm__("divq %4" : "=a"(q), "=d"(*rem) : "0"(lo), "1"(hi), "r"(d) : "cc");
   return q;
-#else
-  const unsigned __int128 n = static_cast<unsigned __int128>(hi) << 64 | lo;
-  *rem = static_cast<uint64_t>(n % d);
-  return static_cast<uint64_t>(n / d);
-#endif
 }
 
 // An exact result before rounding: the significand with its top bit set. In 64 bits the lowest one

@@ -82,8 +82,7 @@ constexpr F80 kPi = {0xC90FDAA22168C235, 0x4000};
 
 constexpr F80 Number(int n) {
   const auto sig = static_cast<uint64_t>(n < 0 ? -n : n);
-  const int lz = __builtin_clzll(sig);
-  return Make(n < 0, kBias + 63 - lz, sig << lz);
+  return Make(n < 0, kBias + 63 - Clz(sig), sig << Clz(sig));
 }
 constexpr F80 Half(F80 v) {
   return {v.sig, static_cast<uint16_t>(v.se - 1)};
