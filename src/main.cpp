@@ -38,7 +38,7 @@ recomp::GameConfig Varnholt() {
 
 int main(int argc, char** argv) {
   recomp::platform::KeepGlobalsAtExit();  // the game's threads may outlive its entry point
-  recomp::InstallFaultHandler();  // from here on every crash leaves a report
+  recomp::InstallFaultHandler();          // from here on every crash leaves a report
   const auto options = qv::ReadStartOptions({argv + 1, argv + argc});
   if (!options) {
     std::fprintf(stderr, "usage: %s [--game-dir DIR] [-- GAME ARGS...]\n", argv[0]);

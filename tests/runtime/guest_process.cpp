@@ -6,6 +6,7 @@
 #include <string>
 #include <utility>
 
+#include "platform/host_process.h"
 #include "runtime/hle/kernel32/heap.h"
 #include "runtime/log.h"
 #include "runtime/process.h"
@@ -81,6 +82,8 @@ void MakeProcess() {
 }  // namespace
 
 GuestProcess::GuestProcess(std::vector<LiftedFn> functions) {
+  if (!g_proc) platform::KeepGlobalsAtExit();  // for guest threads that a test leaves behind
+
   static std::vector<LiftedFn> table;
   table = std::move(functions);
   std::ranges::sort(table, {}, &LiftedFn::va);

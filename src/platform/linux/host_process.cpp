@@ -6,6 +6,10 @@
 
 #include <cstdio>
 
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/lsan_interface.h>
+#endif
+
 namespace recomp::platform {
 
 namespace {
@@ -30,6 +34,9 @@ void KeepGlobalsAtExit() {
   const auto end = [](int exit_code, void*) {
     std::fflush(stdout);
     std::fflush(stderr);
+#ifdef __SANITIZE_ADDRESS__
+    __lsan_do_leak_check();  // would come after this
+#endif
     ::_exit(exit_code);
   };
   ::on_exit(end, nullptr);

@@ -24,10 +24,11 @@ constexpr uint32_t kTimerrNoSuchTimer = 11;
 constexpr uint64_t kServiceStack = 0x100000;
 
 struct Timer {
-  uint32_t period_ms;
-  uint32_t proc;  // a guest function, or the handle of an event
-  uint32_t user;
-  uint32_t flags;
+  uint32_t id = 0;
+  uint32_t period_ms = 0;
+  uint32_t proc = 0;  // a guest function, or the handle of an event
+  uint32_t user = 0;
+  uint32_t flags = 0;
   steady_clock::time_point next;
 };
 
@@ -35,47 +36,48 @@ std::mutex g_mu;  // guards all below; free while a callback runs
 std::condition_variable g_cv;
 std::map<uint32_t, Timer> g_timers;
 uint32_t g_next_id = 1;
-uint32_t g_running = 0;  // the timer whose callback runs now
-std::thread::id g_host_id;
+Timer g_running;  // the one whose callback runs now; its id is 0 when none does
+std::thread::id g_service;
 
-void Fire(Ctx& service, uint32_t id, const Timer& timer) {
+void Fire(Ctx& c, const Timer& timer) {
   if (timer.flags & (kTimeCallbackEventSet | kTimeCallbackEventPulse)) {
     SignalEventHandle(timer.proc, timer.flags & kTimeCallbackEventPulse);
   } else {
-    CallGuest(service, timer.proc, {id, 0, timer.user, 0, 0});
+    CallGuest(c, timer.proc, {timer.id, 0, timer.user, 0, 0});
   }
 }
 
-// The copy of a due timer; periods that were missed are dropped, not made up.
-Timer TakeDue(std::map<uint32_t, Timer>::iterator due, steady_clock::time_point now) {
-  const Timer timer = due->second;
+// A timer that is due, as it was before. Periods that were missed are dropped, not made up.
+Timer TakeDue(Timer& due, steady_clock::time_point now) {
+  const Timer timer = due;
   if (timer.flags & kTimePeriodic) {
     const std::chrono::milliseconds period(timer.period_ms);
-    due->second.next += ((now - timer.next) / period + 1) * period;
+    due.next += ((now - timer.next) / period + 1) * period;
   } else {
-    g_timers.erase(due);
+    g_timers.erase(timer.id);
   }
   return timer;
 }
 
-void ServeTimers(Ctx& service) {
+void ServeTimers(Ctx& c) {
   std::unique_lock lock(g_mu);
-  g_host_id = std::this_thread::get_id();
+  g_service = std::this_thread::get_id();
   while (true) {
     g_cv.wait(lock, [] { return !g_timers.empty(); });
-    const auto due =
-        std::ranges::min_element(g_timers, {}, [](const auto& entry) { return entry.second.next; });
+    Timer& first = std::ranges::min_element(g_timers, {}, [](const auto& entry) {
+                     return entry.second.next;
+                   })->second;
     const auto now = steady_clock::now();
-    if (due->second.next > now) {
-      g_cv.wait_until(lock, steady_clock::time_point(due->second.next));
+    if (first.next > now) {
+      const auto next = first.next;  // the timer may be killed meanwhile
+      g_cv.wait_until(lock, next);
       continue;
     }
-    const uint32_t id = g_running = due->first;
-    const Timer timer = TakeDue(due, now);
+    const Timer timer = g_running = TakeDue(first, now);
     lock.unlock();
-    Fire(service, id, timer);
+    Fire(c, timer);
     lock.lock();
-    g_running = 0;
+    g_running = {};
     g_cv.notify_all();
   }
 }
@@ -94,21 +96,25 @@ uint64_t hle_timeSetEvent(Ctx& c) {
   }
   const uint32_t id = g_next_id++;
   const auto next = steady_clock::now() + std::chrono::milliseconds(delay_ms);
-  g_timers.emplace(id, Timer{delay_ms, proc, user, flags, next});
+  g_timers[id] = {id, delay_ms, proc, user, flags, next};
   g_cv.notify_all();
   return id;
 }
 const Registrar r_timeSetEvent("winmm.dll", "timeSetEvent", 5, hle_timeSetEvent);
 
+// Once a synchronous timer is killed, none of its callbacks runs any more, unless one is the
+// caller.
 uint64_t hle_timeKillEvent(Ctx& c) {
   const uint32_t id = Arg32(c, 0);
   std::unique_lock lock(g_mu);
-  const auto timer = g_timers.find(id);
-  if (timer == g_timers.end()) return id == g_running && id ? kTimerrNoError : kTimerrNoSuchTimer;
-  const bool synchronous = timer->second.flags & kTimeKillSynchronous;
-  g_timers.erase(timer);
-  if (synchronous && std::this_thread::get_id() != g_host_id) {
-    g_cv.wait(lock, [id] { return g_running != id; });
+  // A one-shot timer has left the table when its callback runs.
+  const auto waiting = g_timers.find(id);
+  if (waiting == g_timers.end() && (id == 0 || id != g_running.id)) return kTimerrNoSuchTimer;
+  const Timer& timer = waiting == g_timers.end() ? g_running : waiting->second;
+  const bool synchronous = timer.flags & kTimeKillSynchronous;
+  g_timers.erase(id);
+  if (synchronous && std::this_thread::get_id() != g_service) {
+    g_cv.wait(lock, [id] { return g_running.id != id; });
   }
   return kTimerrNoError;
 }

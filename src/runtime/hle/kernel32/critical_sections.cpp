@@ -1,6 +1,7 @@
 // Critical sections lie in guest memory in the layout that the guest's own code expects. Entering
 // and leaving a free one is a single atomic operation there; only a thread that has to wait touches
 // a host object.
+#include <condition_variable>
 #include <map>
 
 #include "runtime/hle/hle.h"

@@ -6,6 +6,7 @@
 #include "ascii.h"
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/pending_files.h"
+#include "runtime/hle/kernel32/sync.h"
 #include "runtime/hle/win32_errors.h"
 #include "runtime/process.h"
 #include "runtime/thread.h"
@@ -64,17 +65,16 @@ uint64_t hle_GetSystemDirectoryA(Ctx& c) {
 const Registrar r_GetSystemDirectoryA("kernel32.dll", "GetSystemDirectoryA", 2,
                                       hle_GetSystemDirectoryA);
 
-constexpr uint32_t kCurrentProcess = 0xFFFFFFFF;
-constexpr uint32_t kCurrentThread = 0xFFFFFFFE;
+constexpr uint32_t kCurrentProcessHandle = 0xFFFFFFFF;
 
 uint64_t hle_GetCurrentProcess(Ctx&) {
-  return HandleRet(kCurrentProcess);
+  return HandleRet(kCurrentProcessHandle);
 }
 const Registrar r_GetCurrentProcess("kernel32.dll", "GetCurrentProcess", 0, hle_GetCurrentProcess,
                                     kAlso64);
 
 uint64_t hle_GetCurrentThread(Ctx&) {
-  return HandleRet(kCurrentThread);
+  return HandleRet(kCurrentThreadHandle);
 }
 const Registrar r_GetCurrentThread("kernel32.dll", "GetCurrentThread", 0, hle_GetCurrentThread,
                                    kAlso64);
@@ -196,7 +196,7 @@ const Registrar r_ExitProcess("kernel32.dll", "ExitProcess", 1, hle_ExitProcess,
 uint64_t hle_TerminateProcess(Ctx& c) {
   const uint32_t process = Arg32(c, 0);
   const uint32_t code = Arg32(c, 1);
-  if (process != kCurrentProcess) return 0;
+  if (process != kCurrentProcessHandle) return 0;
   std::fprintf(stderr, "TerminateProcess(self, %u)\n", code);
   std::_Exit(static_cast<int>(code));
 }

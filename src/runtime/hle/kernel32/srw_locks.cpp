@@ -1,6 +1,7 @@
 // Slim reader/writer locks and condition variables. The guest keeps one word for each, which is
 // only a name here: the state lies on the host, found by the word's address.
 #include <chrono>
+#include <condition_variable>
 #include <map>
 
 #include "runtime/hle/hle.h"
@@ -109,7 +110,7 @@ uint64_t hle_ReleaseSRWLockShared(Ctx& c) {
   const auto srw = g_srw_locks.At(Arg(c, 0));
   {
     const std::lock_guard lock(srw->m);
-    if (--srw->readers > 0) return 0;
+    if (srw->readers == 0 || --srw->readers > 0) return 0;
   }
   srw->cv.notify_all();
   return 0;

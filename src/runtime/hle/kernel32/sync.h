@@ -3,13 +3,12 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
-#include <vector>
 
 #include "runtime/guest.h"
 #include "runtime/hle/kernel32/objects.h"
@@ -57,18 +56,22 @@ inline constexpr uint32_t kInfinite = 0xFFFFFFFF;
 
 // Waits for one or for all of the objects. Nothing is taken before the wait is satisfied as a
 // whole; of several signalled objects the first counts. Gives its index, or kWaitTimeout.
-uint32_t WaitObjects(const std::vector<std::shared_ptr<Waitable>>& objects, bool wait_all,
+uint32_t WaitObjects(std::span<const std::shared_ptr<Waitable>> objects, bool wait_all,
                      uint32_t timeout_ms);
 
-// What a guest handle names, or none.
+// What a guest handle names, or none. The pseudo handle names the calling thread.
+inline constexpr uint32_t kCurrentThreadHandle = 0xFFFFFFFE;
 std::shared_ptr<Waitable> AsWaitable(uint32_t handle);
 
 // Sets or pulses an event; false when the handle names none.
 bool SignalEventHandle(uint32_t handle, bool pulse);
 
-// Has this thread ended? Only under the wait lock.
-bool ThreadEnded(uint32_t tid);
+// The object of a thread that the guest has created, or none. Both only under the wait lock.
 std::shared_ptr<Waitable> ThreadObjectOf(uint32_t tid);
+bool ThreadEnded(uint32_t tid);
+
+// Waits for the end of the thread and gives its exit code; false when the handle names no thread.
+bool JoinThread(uint32_t handle, uint32_t& exit_code);
 
 // Named objects live as long as the process. An empty name makes an unnamed object.
 using MakeObject = std::function<std::shared_ptr<KObject>()>;

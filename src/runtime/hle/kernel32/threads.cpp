@@ -61,8 +61,17 @@ std::shared_ptr<Waitable> ThreadObjectOf(uint32_t tid) {
 }
 
 bool ThreadEnded(uint32_t tid) {
-  const auto thread = ThreadObjectOf(tid);
-  return thread && thread->Signalled(0);
+  const auto entry = g_thread_objects.find(tid);
+  return entry != g_thread_objects.end() && entry->second->finished;
+}
+
+bool JoinThread(uint32_t handle, uint32_t& exit_code) {
+  const std::shared_ptr<Waitable> object = AsWaitable(handle);
+  if (!object || object->type != KObject::Type::Thread) return false;
+  WaitObjects({&object, 1}, false, kInfinite);
+  const std::lock_guard lock(g_wait_mu);
+  exit_code = static_cast<const ThreadObject&>(*object).exit_code;
+  return true;
 }
 
 namespace {

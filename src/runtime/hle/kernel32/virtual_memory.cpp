@@ -126,18 +126,23 @@ uint64_t hle_VirtualLock(Ctx&) {
 }
 const Registrar r_VirtualLock("kernel32.dll", "VirtualLock", 2, hle_VirtualLock);
 
-struct MemoryInfo {
-  gaddr base = 0;
-  gaddr allocation_base = 0;
+// MEMORY_BASIC_INFORMATION.
+template <class Word>
+struct MemoryInformation {
+  Word base = 0;
+  Word allocation_base = 0;
   uint32_t allocation_protection = 0;
-  uint64_t size = 0;
+  Word size = 0;
   uint32_t state = kMemFree;
   uint32_t protection = kPageNoAccess;
   uint32_t type = 0;
 };
+static_assert(sizeof(MemoryInformation<uint32_t>) == 28 &&
+              sizeof(MemoryInformation<uint64_t>) == 48);
 
-MemoryInfo DescribeMemory(gaddr address) {
-  MemoryInfo info;
+// The run of equal pages from the one that holds the address.
+MemoryInformation<uint64_t> DescribeMemory(gaddr address) {
+  MemoryInformation<uint64_t> info;
   GuestAllocator::Region region;
   if (!g_proc->vm.Find(address, region)) {
     g_proc->vm.FreeGap(address, info.base, info.size);
@@ -145,8 +150,6 @@ MemoryInfo DescribeMemory(gaddr address) {
   }
   const GuestMemory& memory = g_proc->mem;
   info.base = PageOf(address);
-  info.allocation_base = region.base;
-  info.allocation_protection = kPageReadWrite;
   const bool committed = memory.IsCommitted(info.base);
   const Prot protection = memory.QueryProt(info.base);
   const gaddr end = region.base + region.size;
@@ -155,44 +158,36 @@ MemoryInfo DescribeMemory(gaddr address) {
     page += kGuestPage;
   } while (page < end && memory.IsCommitted(page) == committed &&
            memory.QueryProt(page) == protection);
+
+  const PeImage* image = ImageAt(region.base);
+  info.allocation_base = region.base;
+  info.allocation_protection = kPageReadWrite;
   info.size = page - info.base;
   info.state = committed ? kMemCommit : kMemReserve;
   info.protection = committed ? ProtToWin(protection) : 0;
-  const PeImage* image = ImageAt(region.base);
   info.type = image && image->image_base == region.base ? kMemImage : kMemPrivate;
   return info;
 }
 
-// Writes a MEMORY_BASIC_INFORMATION and gives its size.
+template <class Word>
 uint32_t QueryMemory(gaddr address, gaddr out) {
-  const MemoryInfo info = DescribeMemory(address);
-  if (g_proc->x64) {
-    std::memset(GPtr(out), 0, 48);
-    Wr64(out, info.base);
-    Wr64(out + 8, info.allocation_base);
-    Wr32(out + 16, info.allocation_protection);
-    Wr64(out + 24, info.size);
-    Wr32(out + 32, info.state);
-    Wr32(out + 36, info.protection);
-    Wr32(out + 40, info.type);
-    return 48;
-  }
-  Wr32(out, static_cast<uint32_t>(info.base));
-  Wr32(out + 4, static_cast<uint32_t>(info.allocation_base));
-  Wr32(out + 8, info.allocation_protection);
-  Wr32(out + 12, static_cast<uint32_t>(info.size));
-  Wr32(out + 16, info.state);
-  Wr32(out + 20, info.protection);
-  Wr32(out + 24, info.type);
-  return 28;
+  const MemoryInformation<uint64_t> info = DescribeMemory(address);
+  Wr(out,
+     MemoryInformation<Word>{static_cast<Word>(info.base), static_cast<Word>(info.allocation_base),
+                             info.allocation_protection, static_cast<Word>(info.size), info.state,
+                             info.protection, info.type});
+  return sizeof(MemoryInformation<Word>);
 }
 
 uint64_t hle_VirtualQuery(Ctx& c) {
   const gaddr address = Arg(c, 0);
   const gaddr info = Arg(c, 1);
   const uint64_t length = Arg(c, 2);
-  if (length < (g_proc->x64 ? 48 : 28)) return Fail(kErrorBadLength);
-  const uint32_t written = QueryMemory(address, info);
+  const auto query = g_proc->x64 ? QueryMemory<uint64_t> : QueryMemory<uint32_t>;
+  const size_t size =
+      g_proc->x64 ? sizeof(MemoryInformation<uint64_t>) : sizeof(MemoryInformation<uint32_t>);
+  if (length < size) return Fail(kErrorBadLength);
+  const uint32_t written = query(address, info);
   if (g_trace) {
     TraceF("  VirtualQuery(%llX) -> %u\n", static_cast<unsigned long long>(address), written);
   }
@@ -203,7 +198,7 @@ const Registrar r_VirtualQuery("kernel32.dll", "VirtualQuery", 3, hle_VirtualQue
 uint64_t hle_VirtualQueryEx(Ctx& c) {
   const gaddr address = Arg(c, 1);
   const gaddr info = Arg(c, 2);
-  return QueryMemory(address, info);
+  return QueryMemory<uint32_t>(address, info);
 }
 const Registrar r_VirtualQueryEx("kernel32.dll", "VirtualQueryEx", 4, hle_VirtualQueryEx);
 
@@ -264,33 +259,44 @@ uint64_t hle_GlobalMemoryStatusEx(Ctx& c) {
 const Registrar r_GlobalMemoryStatusEx("kernel32.dll", "GlobalMemoryStatusEx", 1,
                                        hle_GlobalMemoryStatusEx, kAlso64);
 
+// SYSTEM_INFO.
+template <class Word>
+struct SystemInfo {
+  uint16_t architecture = 0;
+  uint16_t reserved = 0;
+  uint32_t page_size = kGuestPage;
+  Word lowest_address = 0;
+  Word highest_address = 0;
+  Word processor_mask = 0;
+  uint32_t processors = 0;
+  uint32_t processor_type = 0;
+  uint32_t allocation_granularity = kGranule;
+  uint16_t processor_level = 0;
+  uint16_t processor_revision = 0;
+};
+static_assert(sizeof(SystemInfo<uint32_t>) == 36 && sizeof(SystemInfo<uint64_t>) == 48);
+
 uint64_t hle_GetSystemInfo(Ctx& c) {
   const gaddr info = Arg(c, 0);
   const uint32_t processors = GuestProcessorCount();
   const uint32_t processor_mask = (1u << processors) - 1;
   if (g_proc->x64) {
-    std::memset(GPtr(info), 0, 48);
-    Wr16(info, 9);  // architecture
-    Wr32(info + 4, kGuestPage);
-    Wr64(info + 8, kLayout64.allocator_lo);
-    Wr64(info + 16, kLayout64.allocator_hi - 1);
-    Wr64(info + 24, processor_mask);
-    Wr32(info + 32, processors);
-    Wr32(info + 36, 8664);  // processor type
-    Wr32(info + 40, kGranule);
-    Wr16(info + 44, 22);  // level and revision
-    Wr16(info + 46, 1);
+    Wr(info, SystemInfo<uint64_t>{.architecture = 9,
+                                  .lowest_address = kLayout64.allocator_lo,
+                                  .highest_address = kLayout64.allocator_hi - 1,
+                                  .processor_mask = processor_mask,
+                                  .processors = processors,
+                                  .processor_type = 8664,
+                                  .processor_level = 22,
+                                  .processor_revision = 1});
   } else {
-    std::memset(GPtr(info), 0, 36);
-    Wr32(info + 4, kGuestPage);
-    Wr32(info + 8, static_cast<uint32_t>(kLayout32.allocator_lo));
-    Wr32(info + 12, 0x7FFEFFFF);
-    Wr32(info + 16, processor_mask);
-    Wr32(info + 20, processors);
-    Wr32(info + 24, 586);
-    Wr32(info + 28, kGranule);
-    Wr16(info + 32, 6);
-    Wr16(info + 34, 0x0803);
+    Wr(info, SystemInfo<uint32_t>{.lowest_address = kLayout32.allocator_lo,
+                                  .highest_address = 0x7FFEFFFF,
+                                  .processor_mask = processor_mask,
+                                  .processors = processors,
+                                  .processor_type = 586,
+                                  .processor_level = 6,
+                                  .processor_revision = 0x0803});
   }
   return 0;
 }

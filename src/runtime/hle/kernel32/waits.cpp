@@ -1,8 +1,10 @@
 // Events, mutexes and semaphores, and the one wait that serves them all.
 #include <algorithm>
 #include <chrono>
+#include <condition_variable>
 #include <map>
 #include <set>
+#include <vector>
 
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/sync.h"
@@ -19,8 +21,6 @@ namespace {
 
 std::condition_variable g_wait_cv;
 std::map<std::string, std::shared_ptr<KObject>> g_named;  // under the wait lock
-
-constexpr uint32_t kCurrentThreadHandle = 0xFFFFFFFE;
 
 struct EventObject : Waitable {
   EventObject(bool manual, bool initial)
@@ -39,13 +39,12 @@ struct EventObject : Waitable {
     }
   }
 
-  // Releases who waits now: everybody, or one thread when the event resets itself.
+  // Releases who waits now: everybody, or one thread when the event resets itself. That is the
+  // first whom no earlier pulse has released, since those may not have woken up yet.
   void Pulse() {
     signalled = false;
-    if (manual_reset) {
-      pulsed = waiters;
-    } else if (!waiters.empty()) {
-      pulsed.insert(*waiters.begin());
+    for (const uint32_t tid : waiters) {
+      if (pulsed.insert(tid).second && !manual_reset) break;
     }
   }
 
@@ -97,8 +96,7 @@ bool IsWaitable(KObject::Type type) {
 }
 
 // Lets the thread through when its objects allow it now; gives the wait's result or kWaitTimeout.
-uint32_t TryTake(const std::vector<std::shared_ptr<Waitable>>& objects, bool wait_all,
-                 uint32_t tid) {
+uint32_t TryTake(std::span<const std::shared_ptr<Waitable>> objects, bool wait_all, uint32_t tid) {
   const auto signalled = [tid](const auto& object) { return object->Signalled(tid); };
   if (wait_all) {
     if (!std::ranges::all_of(objects, signalled)) return kWaitTimeout;
@@ -117,7 +115,7 @@ void SignalChanged() {
   g_wait_cv.notify_all();
 }
 
-uint32_t WaitObjects(const std::vector<std::shared_ptr<Waitable>>& objects, bool wait_all,
+uint32_t WaitObjects(std::span<const std::shared_ptr<Waitable>> objects, bool wait_all,
                      uint32_t timeout_ms) {
   using std::chrono::steady_clock;
   const uint32_t tid = CurrentThread()->tid;
@@ -153,7 +151,11 @@ bool SignalEventHandle(uint32_t handle, bool pulse) {
   if (!event) return false;
   {
     const std::lock_guard lock(g_wait_mu);
-    pulse ? event->Pulse() : void(event->signalled = true);
+    if (pulse) {
+      event->Pulse();
+    } else {
+      event->signalled = true;
+    }
   }
   SignalChanged();
   return true;
@@ -316,7 +318,7 @@ uint64_t hle_WaitForSingleObject(Ctx& c) {
   const uint32_t timeout_ms = Arg32(c, 1);
   const auto object = AsWaitable(handle);
   if (!object) return Fail(kErrorInvalidHandle, kWaitFailed);
-  return WaitObjects({object}, false, timeout_ms);
+  return WaitObjects({&object, 1}, false, timeout_ms);
 }
 const Registrar r_WaitForSingleObject("kernel32.dll", "WaitForSingleObject", 2,
                                       hle_WaitForSingleObject, kAlso64);
@@ -333,8 +335,13 @@ uint64_t hle_WaitForMultipleObjects(Ctx& c) {
   const uint32_t handle_size = g_proc->x64 ? 8 : 4;
   std::vector<std::shared_ptr<Waitable>> objects;
   for (uint32_t i = 0; i < count; ++i) {
-    objects.push_back(AsWaitable(Rd32(handles + gaddr{handle_size} * i)));
-    if (!objects.back()) return Fail(kErrorInvalidHandle, kWaitFailed);
+    auto object = AsWaitable(Rd32(handles + gaddr{handle_size} * i));
+    if (!object) return Fail(kErrorInvalidHandle, kWaitFailed);
+    // One semaphore unit must not let the thread through twice.
+    if (wait_all && std::ranges::find(objects, object) != objects.end()) {
+      return Fail(kErrorInvalidParameter, kWaitFailed);
+    }
+    objects.push_back(std::move(object));
   }
   return WaitObjects(objects, wait_all, timeout_ms);
 }
