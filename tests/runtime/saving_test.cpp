@@ -229,6 +229,9 @@ TEST_F(Saving, SurvivesKillsAtAnyMoment) {
         guest.Close(file);
       }
     });
+    // Every other kill may come during the very first save; the rest come after one, however long
+    // that takes on a busy machine.
+    while (kill % 2 == 1 && FileText(saved()) == last) ::usleep(1000);
     ::usleep(static_cast<useconds_t>(1000 + 700 * kill));
     ::kill(child, SIGKILL);
     Wait(child);
