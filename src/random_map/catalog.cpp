@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <set>
 
-#include "random_map/ascii.h"
+#include "ascii.h"
 
 namespace qv::random_map {
 namespace {
@@ -109,7 +109,7 @@ bool Catalog::Load(const Resources& res, const std::vector<uint8_t>& exe, std::s
     return false;
   };
   std::set<std::string> wanted;
-  for (const std::string_view model : kModels) wanted.insert(Lower(model));
+  for (const std::string_view model : kModels) wanted.insert(ascii::Lower(model));
 
   for (const std::string& name : res.Names(kObjectPrefix)) {
     std::string key = name.substr(kObjectPrefix.size());
@@ -139,7 +139,7 @@ bool Catalog::Load(const Resources& res, const std::vector<uint8_t>& exe, std::s
 
   for (const auto& [key, fp] : footprints_) {
     if (!key.starts_with(kCaveWallPrefix) || fp.w != 1 || fp.h != 1) continue;
-    const int n = LeadingInt(std::string_view(key).substr(kCaveWallPrefix.size()));
+    const int n = ascii::LeadingInt(std::string_view(key).substr(kCaveWallPrefix.size()));
     if (n >= 1 && n < static_cast<int>(cave_walls_.size())) cave_walls_[n].push_back(&fp);
   }
 
@@ -174,7 +174,7 @@ bool Catalog::Load(const std::string& game_dir, std::string* error) {
 }
 
 const Footprint* Catalog::Find(std::string_view model) const {
-  const auto it = footprints_.find(Lower(model));
+  const auto it = footprints_.find(ascii::Lower(model));
   return it == footprints_.end() ? nullptr : &it->second;
 }
 

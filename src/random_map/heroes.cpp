@@ -4,7 +4,7 @@
 #include <array>
 #include <optional>
 
-#include "random_map/ascii.h"
+#include "ascii.h"
 #include "random_map/little_endian.h"
 
 namespace qv::random_map {
@@ -123,7 +123,7 @@ std::array<std::vector<HeroChoice>, kFactionCount> ReadHeroes(
     if (row.size() < 5 || row[0].empty() || cell(allowed) != "X") continue;
     const auto* const info = std::find_if(
         std::begin(kClasses), std::end(kClasses),
-        [text = Lower(cell(hero_class))](const ClassInfo& c) { return c.keyword == text; });
+        [text = ascii::Lower(cell(hero_class))](const ClassInfo& c) { return c.keyword == text; });
     if (info == std::end(kClasses)) continue;
 
     HeroChoice hero;
@@ -132,12 +132,12 @@ std::array<std::vector<HeroChoice>, kFactionCount> ReadHeroes(
     hero.biography = cell(biography);
     hero.faction = info->faction;
     hero.hero_class = static_cast<uint8_t>(info - kClasses);
-    const std::string sex_text = Lower(cell(sex));
+    const std::string sex_text = ascii::Lower(cell(sex));
     if (sex_text == "female") hero.sex = 0;
     if (sex_text == "male") hero.sex = 1;
-    const auto portrait =
-        std::find_if(portraits.begin(), portraits.end(),
-                     [key = Lower(hero.keyword)](const auto& p) { return Lower(p.first) == key; });
+    const auto portrait = std::find_if(portraits.begin(), portraits.end(), [&](const auto& p) {
+      return ascii::EqualNoCase(p.first, hero.keyword);
+    });
     if (portrait != portraits.end()) {
       hero.portrait = static_cast<int16_t>(portrait - portraits.begin());
       hero.faction = portrait->second;

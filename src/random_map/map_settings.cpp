@@ -5,7 +5,7 @@
 #include <optional>
 #include <utility>
 
-#include "random_map/ascii.h"
+#include "ascii.h"
 #include "random_map/catalog.h"
 #include "random_map/little_endian.h"
 #include "random_map/resources.h"
@@ -59,10 +59,6 @@ std::string_view HeroName(const Catalog& catalog, const PlayerSetup& player) {
   return hero < heroes.size() ? std::string_view(heroes[hero].name) : "random";
 }
 
-bool IsDigit(char c) {
-  return c >= '0' && c <= '9';
-}
-
 bool Contains(std::string_view text, std::string_view part) {
   return text.find(part) != std::string_view::npos;
 }
@@ -76,7 +72,7 @@ std::optional<std::string_view> After(std::string_view text, std::string_view wo
 
 // The number behind the first `word`, or 0.
 int32_t NumberAfter(std::string_view text, std::string_view word) {
-  return LeadingInt(After(text, word).value_or(""));
+  return ascii::LeadingInt(After(text, word).value_or(""));
 }
 
 // The start of a map file's payload, read front to back.
@@ -145,10 +141,10 @@ bool ReadRules(std::span<const uint8_t> payload, MapSetup& setup, std::string& d
 
 bool ReadSeed(std::string_view description, uint32_t& seed) {
   const auto digits = After(description, kSeed);
-  if (!digits || digits->empty() || !IsDigit(digits->front())) return false;
+  if (!digits || digits->empty() || !ascii::IsDigit(digits->front())) return false;
   uint64_t value = 0;
   for (char c : *digits) {
-    if (!IsDigit(c) || value > 999999999) break;
+    if (!ascii::IsDigit(c) || value > 999999999) break;
     value = value * 10 + static_cast<uint64_t>(c - '0');
   }
   seed = static_cast<uint32_t>(value);
@@ -161,7 +157,7 @@ void ReadComputers(std::string_view head, std::vector<PlayerSetup>& players) {
   if (!numbers && NumberAfter(head, kGenerator) < 3) return;
   for (PlayerSetup& player : players) player.human = true;
   const std::string_view list = numbers.value_or("");
-  for (size_t i = 0; i < list.size() && IsDigit(list[i]); ++i) {
+  for (size_t i = 0; i < list.size() && ascii::IsDigit(list[i]); ++i) {
     const size_t player = static_cast<size_t>(list[i] - '0');
     if (player >= 1 && player <= players.size()) players[player - 1].human = false;
     if (i + 1 < list.size() && list[i + 1] == ',') ++i;

@@ -8,7 +8,7 @@
 #include <map>
 #include <utility>
 
-#include "random_map/ascii.h"
+#include "ascii.h"
 #include "random_map/little_endian.h"
 
 namespace qv::random_map {
@@ -128,8 +128,8 @@ std::string_view Resources::Archive::ReadDirectory() {
                        directory.Skip(8) && directory.String(entry.spelling) &&
                        directory.String(unused) && directory.String(entry.alias);
     if (!whole) return ": bad directory";
-    entry.alias = Lower(entry.alias);
-    std::string key = Lower(entry.spelling);
+    entry.alias = ascii::Lower(entry.alias);
+    std::string key = ascii::Lower(entry.spelling);
     entries.try_emplace(std::move(key), std::move(entry));
     directory.Skip(4);  // The last entry may lack these bytes.
   }
@@ -171,7 +171,7 @@ bool Resources::Open(const std::string& data_dir, std::string* error) {
 }
 
 bool Resources::Read(std::string_view name, std::vector<uint8_t>& out, size_t limit) const {
-  std::string key = Lower(name);
+  std::string key = ascii::Lower(name);
   // An alias may lead to another one, and a damaged archive's may lead in a circle.
   for (int lookup = 0; lookup < 8; ++lookup) {
     const Archive* archive = nullptr;

@@ -7,8 +7,8 @@
 #include <filesystem>
 #include <system_error>
 
+#include "ascii.h"
 #include "platform/files.h"
-#include "random_map/ascii.h"
 
 namespace qv::random_map {
 namespace {
@@ -21,14 +21,10 @@ constexpr std::string_view kHead = "_random_map_";
 constexpr std::string_view kTail = ".qvc";
 constexpr std::string_view kOldTitle = "_Random_Map_";
 
-bool IsDigit(char c) {
-  return c >= '0' && c <= '9';
-}
-
 bool Matches(std::string_view name, std::string_view pattern) {
-  const std::string text = Lower(name);
+  const std::string text = ascii::Lower(name);
   return std::equal(text.begin(), text.end(), pattern.begin(), pattern.end(),
-                    [](char c, char p) { return p == '0' ? IsDigit(c) : c == p; });
+                    [](char c, char p) { return p == '0' ? ascii::IsDigit(c) : c == p; });
 }
 
 // A head, a seed of 1 to 10 digits, and the map files' ending.
@@ -36,7 +32,7 @@ bool IsNameOf(std::string_view name, std::string_view head) {
   if (name.size() <= head.size() + kTail.size()) return false;
   const std::string_view seed = name.substr(head.size(), name.size() - head.size() - kTail.size());
   return Matches(name.substr(0, head.size()), head) && seed.size() <= 10 &&
-         std::all_of(seed.begin(), seed.end(), IsDigit) &&
+         std::all_of(seed.begin(), seed.end(), ascii::IsDigit) &&
          Matches(name.substr(name.size() - kTail.size()), kTail);
 }
 

@@ -6,7 +6,7 @@
 #include <optional>
 #include <utility>
 
-#include "random_map/ascii.h"
+#include "ascii.h"
 #include "random_map/map_settings.h"
 
 namespace qv::random_map {
@@ -27,8 +27,8 @@ std::string Text(std::string_view a, std::string_view b, std::string_view c = {}
 // The words of a line. An equals sign that stands alone only separates.
 Words Split(std::string_view line) {
   Words words;
-  while (!(line = Trim(line)).empty()) {
-    const auto* const end = std::find_if(line.begin(), line.end(), IsSpace);
+  while (!(line = ascii::Trim(line)).empty()) {
+    const auto* const end = std::find_if(line.begin(), line.end(), ascii::IsSpace);
     const auto length = static_cast<size_t>(end - line.begin());
     if (line.substr(0, length) != "=") words.push_back(line.substr(0, length));
     line.remove_prefix(length);
@@ -42,7 +42,7 @@ int32_t SizeOf(std::string_view word) {
       {"s", 76},     {"small", 76},       {"76", 76},           {"m", 152},   {"medium", 152},
       {"152", 152},  {"l", 228},          {"large", 228},       {"228", 228}, {"xl", 304},
       {"huge", 304}, {"extralarge", 304}, {"extra-large", 304}, {"304", 304}};
-  const std::string lower = Lower(word);
+  const std::string lower = ascii::Lower(word);
   for (const auto& [name, size] : kWords) {
     if (name == lower) return size;
   }
@@ -53,7 +53,7 @@ std::optional<int32_t> GuardOf(std::string_view word) {
   static constexpr std::pair<std::string_view, int32_t> kWords[] = {
       {"auto", -1},  {"open", 0},   {"none", 0},  {"weak", 1},
       {"normal", 2}, {"strong", 3}, {"deadly", 4}};
-  std::string lower = Lower(word);
+  std::string lower = ascii::Lower(word);
   if (lower.starts_with("guard=")) lower.erase(0, 6);
   for (const auto& [name, guard] : kWords) {
     if (name == lower) return guard;
@@ -111,7 +111,7 @@ class Parser {
     Words words = Split(line);
     if (words.empty()) return {};
     const std::string_view first = words[0];
-    std::string keyword = Lower(first);
+    std::string keyword = ascii::Lower(first);
     if (keyword.ends_with('=')) keyword.pop_back();
     if (keyword.ends_with(':')) keyword.pop_back();
     if (keyword == "name") {
@@ -132,11 +132,11 @@ class Parser {
       line_no_ = 0;  // The fault is the earlier template's, not this line's.
       return fault;
     }
-    rest = Trim(rest);
+    rest = ascii::Trim(rest);
     if (rest.starts_with('=') || rest.starts_with(':')) rest.remove_prefix(1);
     std::string name(rest);
     std::erase_if(name, [](char c) { return c == ',' || c == '.' || c == '\r'; });
-    cur_.name = Trim(name);
+    cur_.name = ascii::Trim(name);
     if (cur_.name.empty()) return "an empty name";
     open_ = true;
     block_line_ = line_no_;
@@ -146,9 +146,10 @@ class Parser {
   Fault Players(const Words& words) {
     if (words.size() != 1) return "players: a number or a range, as 2-4";
     const size_t dash = words[0].find('-');
-    cur_.min_players = LeadingInt(words[0].substr(0, dash));
-    cur_.max_players =
-        dash == std::string_view::npos ? cur_.min_players : LeadingInt(words[0].substr(dash + 1));
+    cur_.min_players = ascii::LeadingInt(words[0].substr(0, dash));
+    cur_.max_players = dash == std::string_view::npos
+                           ? cur_.min_players
+                           : ascii::LeadingInt(words[0].substr(dash + 1));
     if (cur_.min_players < 2 || cur_.max_players > kMaxPlayers ||
         cur_.max_players < cur_.min_players) {
       return "players: 2 to 6";
@@ -178,7 +179,7 @@ class Parser {
     TemplateZone zone;
     zone.id = words[0];
     if (FindZone(zone.id) >= 0) return Text("zone ", zone.id, " twice");
-    const std::string kind = Lower(words[1]);
+    const std::string kind = ascii::Lower(words[1]);
     if (kind != "start" && kind != "treasure") {
       return Text("a zone is start or treasure, not ", words[1]);
     }
@@ -187,7 +188,7 @@ class Parser {
 
     std::optional<double> x, y, r, turn;
     for (const std::string_view word : Words(words.begin() + 2, words.end())) {
-      const std::string lower = Lower(word);
+      const std::string lower = ascii::Lower(word);
       const size_t equals = lower.find('=');
       if (lower == "rich" || lower == "normal") {
         if (!zone.start) zone.tier = lower == "rich" ? 2 : 1;
@@ -235,7 +236,7 @@ class Parser {
     for (size_t group = 0; group < words.size(); ++group) {
       for (std::string_view list = words[group]; !list.empty();) {
         const size_t comma = std::min(list.find(','), list.size());
-        const int player = LeadingInt(list.substr(0, comma));
+        const int player = ascii::LeadingInt(list.substr(0, comma));
         if (player < 1 || player > kMaxPlayers || cur_.teams[player - 1] >= 0) {
           return "teams: players 1 to 6, each once";
         }

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "random_map/ascii.h"
+#include "ascii.h"
 #include "random_map/map_settings.h"
 
 namespace qv::random_map {
@@ -92,8 +92,8 @@ std::string TemplateSum(std::string_view text) {
 std::string TemplateMapSum(std::string_view text) {
   std::string layout;
   ForEachLine(text, [&](std::string_view line) {
-    line = Trim(line.substr(0, line.find('#')));
-    if (line.empty() || Lower(line.substr(0, line.find_first_of(" \t"))) == "teams") return;
+    line = ascii::Trim(line.substr(0, line.find('#')));
+    if (line.empty() || ascii::Lower(line.substr(0, line.find_first_of(" \t"))) == "teams") return;
     layout.append(line) += '\n';
   });
   return TemplateSum(layout);

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <deque>
 
-#include "random_map/ascii.h"
+#include "ascii.h"
 #include "random_map/catalog.h"
 #include "random_map/generator/state.h"
 
@@ -15,7 +15,7 @@ namespace {
 // A tree or a shrub, which towns may not have in their view.
 bool TreeLike(std::string_view model) {
   const auto begins_with = [&](std::string_view prefix) {
-    return Lower(model.substr(0, prefix.size())) == prefix;
+    return ascii::EqualNoCase(model.substr(0, prefix.size()), prefix);
   };
   return begins_with("trees.") || begins_with("shrubs.");
 }
