@@ -1,0 +1,151 @@
+#include <gtest/gtest.h>
+
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <array>
+#include <csignal>
+#include <cstddef>
+#include <vector>
+
+#include "runtime/guest_process.h"
+
+namespace recomp {
+namespace {
+
+constexpr uint32_t kForever = 0xFFFFFFFF;
+constexpr uint32_t kFree = 0xFFFFFFFF;
+
+class CriticalSections : public testing::Test {
+ protected:
+  template <class... Args>
+  uint32_t Call(const char* name, const Args&... args) {
+    return guest_.Call("kernel32.dll", name, args...);
+  }
+
+  // As the guest sees it: debug information, lock count, recursion count, owner, semaphore, spins.
+  std::array<uint32_t, 6> Words() const { return Rd<std::array<uint32_t, 6>>(section_); }
+  std::array<uint32_t, 6> Held(uint32_t lock_count, uint32_t recursion, uint32_t tid) const {
+    return {0, lock_count, recursion, tid, 0, 0};
+  }
+
+  uint32_t Start(std::function<uint32_t(Ctx&)> body) {
+    return Call("CreateThread", 0, 0, guest_.Function(1, std::move(body)), 0, 0, 0);
+  }
+
+  GuestProcess guest_;
+  const uint32_t section_ = guest_.Alloc(24);
+  const uint32_t tid_ = guest_.thread().tid;
+};
+
+TEST_F(CriticalSections, CountAsTheGuestsOwnCodeExpects) {
+  std::memset(GPtr(section_), 0xCC, 24);
+  EXPECT_EQ(Call("InitializeCriticalSectionAndSpinCount", section_, 4000), 1u);
+  EXPECT_EQ(Words(), (std::array<uint32_t, 6>{0, kFree, 0, 0, 0, 4000}));
+  Call("InitializeCriticalSection", section_);
+  EXPECT_EQ(Words(), Held(kFree, 0, 0));
+
+  Call("EnterCriticalSection", section_);
+  EXPECT_EQ(Words(), Held(0, 1, tid_));
+  EXPECT_EQ(Call("TryEnterCriticalSection", section_), 1u);
+  EXPECT_EQ(Words(), Held(1, 2, tid_));
+
+  // A stranger can neither enter nor leave.
+  const uint32_t stranger = Start([&](Ctx&) {
+    Call("LeaveCriticalSection", section_);
+    EXPECT_EQ(Call("TryEnterCriticalSection", section_), 0u);
+    EXPECT_EQ(Words(), Held(1, 2, tid_));
+    return 0;
+  });
+  Call("WaitForSingleObject", stranger, kForever);
+
+  Call("LeaveCriticalSection", section_);
+  EXPECT_EQ(Words(), Held(0, 1, tid_));
+  Call("LeaveCriticalSection", section_);
+  EXPECT_EQ(Words(), Held(kFree, 0, 0));
+  Call("LeaveCriticalSection", section_);
+  EXPECT_EQ(Words(), Held(kFree, 0, 0));
+}
+
+TEST_F(CriticalSections, ArePassedOnToWhoeverWaits) {
+  Call("InitializeCriticalSection", section_);
+  Call("EnterCriticalSection", section_);
+  const uint32_t next = Start([&](Ctx&) {
+    Call("EnterCriticalSection", section_);
+    EXPECT_EQ(Words(), Held(0, 1, CurrentThread()->tid));
+    Call("LeaveCriticalSection", section_);
+    return 0;
+  });
+  while (GAtomic32(section_ + 4) == 0) Call("Sleep", 1);  // until it waits
+  EXPECT_EQ(Words(), Held(1, 1, tid_));
+  Call("LeaveCriticalSection", section_);
+  EXPECT_EQ(Call("WaitForSingleObject", next, kForever), 0u);
+  EXPECT_EQ(Words(), Held(kFree, 0, 0));
+  Call("DeleteCriticalSection", section_);
+}
+
+TEST_F(CriticalSections, LetOneThreadInAtATime) {
+  constexpr uint32_t kThreads = 4, kRounds = 5000;
+  const uint32_t counter = guest_.Alloc(4);
+  Call("InitializeCriticalSection", section_);
+  const gaddr entry = guest_.Function(1, [&](Ctx& c) {
+    const uint32_t number = hle::Arg32(c, 0);
+    for (uint32_t round = 0; round < kRounds; ++round) {
+      // Some only look in, some wait, and some enter twice.
+      const bool tries = (round + number) % 3 == 0;
+      while (tries && !Call("TryEnterCriticalSection", section_)) Call("Sleep", 0);
+      if (!tries) Call("EnterCriticalSection", section_);
+      const bool twice = round % 5 == 0;
+      if (twice) Call("EnterCriticalSection", section_);
+      Wr32(counter, Rd32(counter) + 1);
+      if (twice) Call("LeaveCriticalSection", section_);
+      Call("LeaveCriticalSection", section_);
+    }
+    return 0;
+  });
+  std::vector<uint32_t> threads;
+  for (uint32_t i = 0; i < kThreads; ++i) {
+    threads.push_back(Call("CreateThread", 0, 0, entry, i, 0, 0));
+  }
+  for (const uint32_t thread : threads) Call("WaitForSingleObject", thread, kForever);
+  EXPECT_EQ(Rd32(counter), kThreads * kRounds);
+  EXPECT_EQ(Words(), Held(kFree, 0, 0));
+}
+
+// From now on the calling thread may only end the process; any other system call kills it.
+void ForbidSystemCalls() {
+  sock_filter program[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_exit_group, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_KILL_PROCESS),
+  };
+  const sock_fprog filter{std::size(program), program};
+  if (::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0 ||
+      ::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter) != 0) {
+    ::_exit(1);
+  }
+}
+
+TEST_F(CriticalSections, AskNothingOfTheHostWhileTheyAreFree) {
+  Call("InitializeCriticalSection", section_);
+  const auto use = [&](const char* also) {
+    ForbidSystemCalls();
+    for (int i = 0; i < 1000; ++i) {
+      Call("EnterCriticalSection", section_);
+      Call("EnterCriticalSection", section_);
+      Call("LeaveCriticalSection", section_);
+      Call("LeaveCriticalSection", section_);
+    }
+    Call(also, 1);
+    ::_exit(42);
+  };
+  EXPECT_EXIT(use("TlsGetValue"), testing::ExitedWithCode(42), "");
+  EXPECT_EXIT(use("Sleep"), testing::KilledBySignal(SIGSYS), "");
+}
+
+}  // namespace
+}  // namespace recomp
