@@ -8,10 +8,11 @@
 
 #include <functional>
 #include <string>
+#include <thread>
 
 #include "platform/replacement.h"
 #include "runtime/guest_files.h"
-#include "runtime/hle/kernel32/pending_files.h"
+#include "runtime/hle/kernel32/files.h"
 
 namespace recomp {
 namespace {
@@ -52,9 +53,12 @@ TEST_F(Saving, LeavesTheOldGameUntilTheNewOneIsClosed) {
   EXPECT_TRUE(guest.Kernel("FlushFileBuffers", file));
   EXPECT_EQ(FileText(saved()), "old");
   EXPECT_EQ(guest.Load("Game.sav"), "new") << "the guest reads what it has written";
+  EXPECT_TRUE(guest.Kernel("CopyFileA", "game.sav", "copy.sav", 0));
+  EXPECT_EQ(guest.Load("copy.sav"), "new");
+  EXPECT_EQ(FileText(saved()), "old");
   EXPECT_TRUE(guest.Close(file));
   EXPECT_EQ(FileText(saved()), "new");
-  EXPECT_EQ(FilesBesideIt(), 0u);
+  EXPECT_EQ(FilesBesideIt(), 1u) << "the copy";
 }
 
 TEST_F(Saving, ReadsBackANewVersionOfTheGamesOwnFile) {
@@ -74,6 +78,7 @@ TEST_F(Saving, FailsOnAFullDiskAndLeavesTheOldGame) {
   const uint32_t file = guest.Open("game.sav", kWrite, kCreateAlways);
   EXPECT_FALSE(guest.Write(file, large));
   EXPECT_EQ(guest.error(), 112u);
+  EXPECT_EQ(guest.Load("game.sav"), "old") << "a game may forget to close what has failed";
   EXPECT_FALSE(guest.Close(file)) << "a game that looks only here must notice, too";
   EXPECT_EQ(guest.error(), 112u);
   EXPECT_EQ(guest.Load("game.sav"), "old");
@@ -265,6 +270,39 @@ TEST_F(Saving, KeepsGamesOfTwoProgramsWhole) {
   EXPECT_EQ(Wait(second), 0);
   EXPECT_TRUE(IsWhole(FileText(saved()), kGameSize));
   EXPECT_EQ(FilesBesideIt(), 0u);
+}
+
+// One thread saves while others read, copy and remove.
+TEST_F(Saving, KeepsGamesWholeBetweenThreads) {
+  constexpr int kRounds = 100;
+  const auto call = [this](const char* name, auto... args) {
+    return CallGuest(CurrentThread()->ctx, hle::ThunkFor("kernel32.dll", name),
+                     {static_cast<uint64_t>(args)...});
+  };
+  const uint32_t game = guest.Text("game.sav");
+  const uint32_t copy = guest.Text("copy.sav");
+  ASSERT_TRUE(guest.Save("game.sav", std::string(10'000, 'a')));
+  const auto run = [&](const std::function<void(int)>& body) {
+    return std::jthread([&, body] {
+      EnterThread(CreateGuestThread(0));
+      const hle::DepthScope host_code(1);
+      for (int round = 0; round < kRounds; ++round) body(round);
+    });
+  };
+  const std::jthread saver = run([&](int round) {
+    const std::string text(10'000, static_cast<char>('a' + round % 26));
+    const auto file = OpenGuestFile("game.sav", kWrite, Disposition::kCreateAlways).file;
+    for (size_t done = 0; done < text.size(); done += 1000) file->Write(&text[done], 1000);
+    EXPECT_EQ(file->Close(), 0u);
+  });
+  const std::jthread copier = run([&](int) {
+    if (!call("CopyFileA", game, copy, 0)) return;
+    call("DeleteFileA", copy);
+  });
+  run([&](int) {
+    EXPECT_TRUE(IsWhole(FileText(saved()), 10'000));
+    EXPECT_NE(call("GetFileAttributesA", game), 0xFFFFFFFF);
+  });
 }
 
 // Games leave files to the system when they end.

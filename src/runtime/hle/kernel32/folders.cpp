@@ -241,13 +241,16 @@ uint64_t hle_CopyFileA(Ctx& c) {
   const std::string from = GStr(Arg(c, 0));
   const std::string to = GStr(Arg(c, 1));
   const bool fail_if_exists = Arg32(c, 2) != 0;
-  if (const std::error_code error = FinishPending(from)) return Result(error);
-  FinishPending(to);
   const std::string source = HostPath(from, PathAccess::kRead);
   platform::FileStatus status;
   if (const std::error_code error = platform::GetStatus(source, status)) return Result(error);
   if (ascii::EqualNoCase(AbsGuest(from), AbsGuest(to))) return Fail(kErrorSharingViolation);
-  return Result(platform::CopyFile(source, HostPath(to, PathAccess::kWrite), !fail_if_exists));
+  FinishPending(to);
+  const std::string target = HostPath(to, PathAccess::kWrite);
+  const auto pending = FindPending(from);
+  return Result(pending && pending->IsComplete()
+                    ? pending->CopyTo(target, !fail_if_exists)
+                    : platform::CopyFile(source, target, !fail_if_exists));
 }
 const Registrar r_CopyFileA("kernel32.dll", "CopyFileA", 3, hle_CopyFileA);
 

@@ -13,19 +13,28 @@ namespace recomp {
 PendingFile::PendingFile(const std::string& host_path, std::error_code& error)
     : host_path_(host_path), replacement_(std::in_place, host_path, error) {}
 
+std::string PendingFile::Place() const {
+  return replacement_ ? replacement_->part().string() : host_path_;
+}
+
 int PendingFile::Open(const platform::OpenMode& mode, std::error_code& error) {
   const std::lock_guard lock(mu_);
   if (mode.truncate) missing_begin_ = missing_end_ = 0;
-  return platform::OpenFile(replacement_ ? replacement_->part().string() : host_path_, mode, error);
+  return platform::OpenFile(Place(), mode, error);
+}
+
+std::error_code PendingFile::CopyTo(const std::string& host_path, bool replace) {
+  const std::lock_guard lock(mu_);
+  return platform::CopyFile(Place(), host_path, replace);
 }
 
 void PendingFile::NoteWrite(int64_t begin, int64_t end, const std::error_code& error) {
   const std::lock_guard lock(mu_);
   if (finished_) return;
-  const bool complete = missing_begin_ == missing_end_;
   if (error) {
-    missing_begin_ = complete ? begin : std::min(missing_begin_, begin);
-    missing_end_ = complete ? end : std::max(missing_end_, end);
+    const bool first = missing_begin_ == missing_end_;
+    missing_begin_ = first ? begin : std::min(missing_begin_, begin);
+    missing_end_ = first ? end : std::max(missing_end_, end);
     error_ = error;
   } else if (begin <= missing_begin_) {
     missing_begin_ = std::clamp(end, missing_begin_, missing_end_);
@@ -35,6 +44,11 @@ void PendingFile::NoteWrite(int64_t begin, int64_t end, const std::error_code& e
 void PendingFile::NoteSize(int64_t size) {
   const std::lock_guard lock(mu_);
   missing_end_ = std::clamp(size, missing_begin_, missing_end_);
+}
+
+bool PendingFile::IsComplete() {
+  const std::lock_guard lock(mu_);
+  return missing_begin_ == missing_end_;
 }
 
 std::error_code PendingFile::Finish() {

@@ -23,13 +23,16 @@ class PendingFile {
  public:
   PendingFile(const std::string& host_path, std::error_code& error);
 
-  // Opens the new contents, wherever they lie by now. The descriptor, or -1 with an error.
+  // The new contents as they are now: opens them, for a descriptor or -1 with an error, or copies
+  // them.
   int Open(const platform::OpenMode& mode, std::error_code& error);
+  std::error_code CopyTo(const std::string& host_path, bool replace);
 
   // Tells how a write to the bytes from `begin` to `end` went. What failed is missing until it gets
   // through after all, or until the file ends before it.
   void NoteWrite(int64_t begin, int64_t end, const std::error_code& error);
   void NoteSize(int64_t size);
+  bool IsComplete();
 
   // The new contents take their place, unless something is missing in them. Each further call gives
   // the result of the first.
@@ -37,6 +40,8 @@ class PendingFile {
   bool finished() const { return finished_; }
 
  private:
+  std::string Place() const;  // where the new contents lie
+
   std::mutex mu_;
   const std::string host_path_;
   std::optional<platform::FileReplacement> replacement_;
@@ -51,7 +56,7 @@ std::shared_ptr<PendingFile> FindPending(const std::string& guest_path);
 std::shared_ptr<PendingFile> BeginPending(const std::string& guest_path,
                                           const std::string& host_path, std::error_code& error);
 
-// Finishes the file, or everything in the folder, before that name is moved, copied or removed.
+// Finishes the file, or everything in the folder, before that name is moved, replaced or removed.
 std::error_code FinishPending(const std::string& guest_path);
 
 // The guest ends without having closed its files.
