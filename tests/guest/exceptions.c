@@ -117,6 +117,26 @@ TEST(takes_a_second_exception_in_the_same_frame) {
   EXPECT(trail, 0x131);
 }
 
+static __attribute__((noinline, noreturn)) void Abandon(void) {
+  RaiseException(kOurs, 0, 0, NULL);
+  __builtin_unreachable();
+}
+
+// Nothing follows the call in this function, and an exception is the only way out of it.
+static __attribute__((noinline, noreturn)) void Give(int mark) {
+  Pass(mark);
+  Abandon();
+}
+
+TEST(leaves_a_call_that_never_returns) {
+  __try {
+    Give(Opaque(5));
+  } __except (EXCEPTION_EXECUTE_HANDLER) {
+    Pass(6);
+  }
+  EXPECT(trail, 0x56);
+}
+
 static int* volatile nowhere;
 
 // The access is the first thing that the function does, and nothing else in it can fail.

@@ -56,3 +56,27 @@ WINDOWS_TEST(goes_on_after_a_handler_has_made_memory) {
   }
   EXPECT(sum, 67);
 }
+
+static int touched;
+
+static __attribute__((noinline)) void Leave(void) {
+  ExitThread(5);
+}
+
+static DWORD WINAPI LeaveGuarded(void* unused) {
+  (void)unused;
+  __try {
+    Leave();
+  } __except (EXCEPTION_EXECUTE_HANDLER) {
+    touched = 1;
+  }
+  touched = 2;
+  return 0;
+}
+
+// The end of a thread travels like an exception, but it is none.
+WINDOWS_TEST(a_thread_ends_through_exception_handlers) {
+  const HANDLE thread = CreateThread(NULL, 0, LeaveGuarded, NULL, 0, NULL);
+  EXPECT(WaitForSingleObject(thread, INFINITE), 0);
+  EXPECT(touched, 0);
+}
