@@ -3,11 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <fstream>
 #include <sstream>
 #include <thread>
 #include <vector>
 
+#include "ascii.h"
 #include "temp_folder.h"
 
 namespace fs = std::filesystem;
@@ -77,6 +79,18 @@ TEST_F(Files, EntriesAreFoundInAnyLetterCaseButExactOnesFirst) {
   EXPECT_EQ(FindEntry(folder, "data"), "DATA");
   EXPECT_EQ(FindEntry(folder, "dat"), "");
   EXPECT_EQ(FindEntry(folder / "missing", "data"), "");
+}
+
+// Folders are not listed again until they change.
+TEST_F(Files, NewEntriesAreFoundAtOnce) {
+  for (const char* name : {"first", "second", "third"}) {
+    EXPECT_EQ(FindEntry(folder, ascii::Upper(name)), "");
+    Write(name, "");
+    EXPECT_EQ(FindEntry(folder, ascii::Upper(name)), name);
+    // As if all that had happened a while ago.
+    fs::last_write_time(folder, fs::last_write_time(folder) - std::chrono::hours(1));
+    EXPECT_EQ(FindEntry(folder, ascii::Upper(name)), name);
+  }
 }
 
 }  // namespace
