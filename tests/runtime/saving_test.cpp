@@ -275,7 +275,7 @@ TEST_F(Saving, KeepsGamesOfTwoProgramsWhole) {
 // One thread saves while others read, copy and remove.
 TEST_F(Saving, KeepsGamesWholeBetweenThreads) {
   constexpr int kRounds = 100;
-  const auto call = [this](const char* name, auto... args) {
+  const auto call = [](const char* name, auto... args) {
     return CallGuest(CurrentThread()->ctx, hle::ThunkFor("kernel32.dll", name),
                      {static_cast<uint64_t>(args)...});
   };

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <ctime>
 #include <string>
 #include <utility>
 #include <vector>
@@ -22,8 +23,17 @@ bool IsNameOf(const std::filesystem::path& path, int fd) {
   return !GetStatus(path, named) && !GetStatus(fd, open) && named.serial == open.serial;
 }
 
-// A new part, or one that a crash left behind: its lock died with its process. -1 without an error
-// means that another writer has it.
+// Makes the part ours unless another writer has it. A lock dies with its process; where there are
+// none, as on some network drives, a part that has rested for an hour was left behind.
+bool Claim(int fd, bool created) {
+  constexpr int64_t kHour = 3600;
+  if (::flock(fd, LOCK_EX | LOCK_NB) == 0) return true;
+  if (errno == EWOULDBLOCK) return false;
+  FileStatus part;
+  return created || (!GetStatus(fd, part) && std::time(nullptr) - part.modified > kHour);
+}
+
+// A new part, or one that a crash left behind. -1 without an error means that it is taken.
 int TakePart(const std::filesystem::path& part, std::error_code& error) {
   int fd = OpenFile(part, {.write = true, .create = true, .exclusive = true}, error);
   const bool created = fd >= 0;
@@ -32,12 +42,8 @@ int TakePart(const std::filesystem::path& part, std::error_code& error) {
     error.clear();
   }
   if (fd < 0) return -1;
-  // Without locks, as on some network drives, only a new part is surely nobody else's. The one who
-  // held the lock before may have moved or removed the part meanwhile.
-  const bool locked = ::flock(fd, LOCK_EX | LOCK_NB) == 0;
-  if ((locked || (created && errno != EWOULDBLOCK)) && IsNameOf(part, fd) && !SetSize(fd, 0)) {
-    return fd;
-  }
+  // Whoever held it before may have moved or removed it meanwhile.
+  if (Claim(fd, created) && IsNameOf(part, fd) && !SetSize(fd, 0)) return fd;
   ::close(fd);
   return -1;
 }
