@@ -65,26 +65,20 @@ std::vector<Template> VariantsOf(const MapSetup& setup) {
   return templates;
 }
 
-MapSetup Settle(const MapSetup& asked) {
-  if (!asked.random_size || asked.template_text.empty()) {
-    return ResolvePlayers(asked, kMinSize, kMaxSize);
-  }
-  const std::vector<Template> variants = VariantsOf(asked);
+// The smallest and the largest size that any of them serves; all sizes when there is none.
+std::pair<int32_t, int32_t> SizeBounds(const std::vector<Template>& variants) {
   int32_t min_size = kMaxSize;
   int32_t max_size = kMinSize;
   for (const Template& variant : variants) {
     min_size = std::min(min_size, variant.min_size);
     max_size = std::max(max_size, variant.max_size);
   }
-  if (min_size > max_size) {
-    min_size = kMinSize;
-    max_size = kMaxSize;
-  }
-  MapSetup setup = ResolvePlayers(asked, min_size, max_size);
-  if (!UsesTemplate(setup)) return setup;
+  return min_size <= max_size ? std::pair(min_size, max_size) : std::pair(kMinSize, kMaxSize);
+}
 
-  // The bounds are those of all variants together, and the size drawn from them may have none for
-  // these players. Only then is it drawn again, so that all other seeds keep their maps.
+// A size within the bounds of all variants together may have none for these players. Only then is
+// it drawn again, so that all other seeds keep their maps.
+void FitSize(const std::vector<Template>& variants, MapSetup& setup) {
   const auto players = static_cast<int32_t>(setup.players.size());
   const auto serves = [&](int32_t size) {
     return std::any_of(variants.begin(), variants.end(), [&](const Template& variant) {
@@ -92,12 +86,20 @@ MapSetup Settle(const MapSetup& asked) {
              variant.min_size <= size && size <= variant.max_size;
     });
   };
-  if (serves(setup.size)) return setup;
+  if (serves(setup.size)) return;
   std::vector<int32_t> sizes;
   std::copy_if(std::begin(kMapSizes), std::end(kMapSizes), std::back_inserter(sizes), serves);
   if (!sizes.empty()) {
     setup.size = sizes[DrawChoice(setup.seed, kSizeSalt, static_cast<int32_t>(sizes.size()))];
   }
+}
+
+MapSetup Settle(const MapSetup& asked) {
+  if (!asked.random_size) return ResolvePlayers(asked, kMinSize, kMaxSize);
+  const std::vector<Template> variants = VariantsOf(asked);
+  const auto [min_size, max_size] = SizeBounds(variants);
+  MapSetup setup = ResolvePlayers(asked, min_size, max_size);
+  if (UsesTemplate(setup)) FitSize(variants, setup);
   return setup;
 }
 

@@ -6,6 +6,7 @@
 
 #include "random_map/generator/models.h"
 #include "random_map/generator/state.h"
+#include "random_map/template.h"
 
 namespace qv::random_map {
 namespace {
@@ -164,7 +165,7 @@ void Generator::FillContents() {
       PlaceShipyard(z, false);
     }
     if (!surface && size_ > 76 && rng_.Real() < 0.35) PlaceCaveTown(z);
-    if (Town(z)) PlaceCaveTown(z);
+    if (tpl_ && surface && tpl_->zones[z].town) PlaceCaveTown(z);
 
     if (start_[z]) {
       FillStart(z, hubs_[z]);
@@ -185,11 +186,11 @@ void Generator::PlaceCaveTown(int32_t z) {
   constexpr int32_t kAnyFaction = -1;
   const int32_t variant = rng_.Coin();
   Cells entries;
-  const int64_t index = PlaceNear(
+  const int32_t index = PlaceNear(
       TownModel(kAnyFaction, variant), z, hubs_[z], 6.0,
       [&](int32_t r, int32_t c) { return MakeTown(kAnyFaction, variant, kNoOwner, r, c); },
       [](const Cells& found) { return !found.empty(); }, entries);
-  if (index >= 0) items_[z].push_back({std::move(entries), 4, static_cast<int32_t>(index)});
+  if (index >= 0) items_[z].push_back({std::move(entries), 4, index});
 }
 
 void Generator::FillStart(int32_t z, Cell gate) {
@@ -211,11 +212,7 @@ void Generator::FillStart(int32_t z, Cell gate) {
 }
 
 void Generator::FillNeutral(int32_t z, int32_t tier) {
-  // The model is chosen before its place.
-  const auto add = [&](std::string_view model, int32_t guard) {
-    const Cell near = Far(z);
-    Add(z, model, near, 5.0, guard);
-  };
+  const auto add = [&](std::string_view model, int32_t guard) { AddAnywhere(z, model, guard); };
   if (tier == 1) {
     add(PickRareMine(rng_), 2);
     if (rng_.Real() < 0.5) {
@@ -245,10 +242,7 @@ void Generator::FillNeutral(int32_t z, int32_t tier) {
 
 // Once more for each further 700 cells of a large zone.
 void Generator::FillExtra(int32_t z, int32_t tier) {
-  const auto add = [&](std::string_view model, int32_t guard) {
-    const Cell near = Far(z);
-    Add(z, model, near, 5.0, guard);
-  };
+  const auto add = [&](std::string_view model, int32_t guard) { AddAnywhere(z, model, guard); };
   const int32_t level = std::min(tier + 1, 4);
   if (tier > 1) {
     add(kArtifactTreasure, level);
@@ -266,9 +260,7 @@ void Generator::FillExtra(int32_t z, int32_t tier) {
 
 // Scatters small things, so many to a thousand open cells.
 void Generator::FillMore(int32_t z) {
-  const auto open = std::count_if(zone_cells_[z].begin(), zone_cells_[z].end(),
-                                  [&](Cell cell) { return state_[cell] == FREE; });
-  const double k = static_cast<double>(open) / 1000.0;
+  const double k = static_cast<double>(OpenCells(z).size()) / 1000.0;
   const int32_t tier = tier_[z];
   const int32_t level = std::min(tier + 1, 4);
   const auto count = [&](double per) { return static_cast<int32_t>(per * k + rng_.Real()); };

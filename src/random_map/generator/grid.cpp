@@ -5,9 +5,7 @@
 namespace qv::random_map {
 
 double Dist(Pt a, Pt b) {
-  const double dx = a.x - b.x;
-  const double dy = a.y - b.y;
-  return std::sqrt(dx * dx + dy * dy);
+  return std::sqrt(SquaredDist(a, b));
 }
 
 Grid::Grid(int32_t size, int32_t levels) : size_(size), levels_(levels), area_(size * size) {

@@ -57,6 +57,11 @@ inline constexpr std::array<Direction, 8> kDir8{
 struct Pt {
   double x = 0, y = 0;
 };
+constexpr double SquaredDist(Pt a, Pt b) {
+  const double dx = a.x - b.x;
+  const double dy = a.y - b.y;
+  return dx * dx + dy * dy;
+}
 double Dist(Pt a, Pt b);
 
 // The cells of a map: on each level a diamond of `size_` rows.

@@ -62,34 +62,37 @@ struct Entry {
 }  // namespace
 
 void Generator::MakeLakes() {
+  constexpr int kMostLakes = 2;
   for (int32_t z = 0; z < zones(); ++z) {
     if (ZoneLevel(z) != 0 || SeaZone(z)) continue;
-    if (rng_.Real() < (start_[z] ? 0.4 : 0.1)) continue;
-    size_t room = 0;
-    if (!MakeLake(z, room) || room <= kSecondLakeRoom) continue;
-    if (rng_.Real() < 0.4) continue;
-    MakeLake(z, room);
+    for (int lake = 0; lake < kMostLakes; ++lake) {
+      if (rng_.Real() < (start_[z] || lake > 0 ? 0.4 : 0.1)) break;
+      const Cells room = LakeRoom(z);
+      if (room.size() < kLakeRoom || !MakeLake(z, room) || room.size() <= kSecondLakeRoom) break;
+    }
   }
 }
 
-// Digs one lake unless the zone has no room for it; `room` receives the cells that it had.
-bool Generator::MakeLake(int32_t z, size_t& room) {
-  const auto clear = [&](Cell cell) {
-    return state_[cell] == FREE && L(cell) == 0 &&
-           std::all_of(kDir8.begin(), kDir8.end(), [&](Direction d) {
-             const Cell nb = Nb(cell, d.dr, d.dc);
-             return nb != kNoCell &&
-                    (state_[nb] == FREE || state_[nb] == WALL || ground_[nb] == WATER);
-           });
-  };
-  Cells cand;
-  std::copy_if(zone_cells_[z].begin(), zone_cells_[z].end(), std::back_inserter(cand), clear);
-  room = cand.size();
-  if (room < kLakeRoom) return false;
+Cells Generator::LakeRoom(int32_t z) const {
+  Cells room;
+  std::copy_if(zone_cells_[z].begin(), zone_cells_[z].end(), std::back_inserter(room),
+               [&](Cell cell) { return RoomForLake(cell); });
+  return room;
+}
 
+bool Generator::RoomForLake(Cell cell) const {
+  return state_[cell] == FREE && std::all_of(kDir8.begin(), kDir8.end(), [&](Direction d) {
+           const Cell nb = Nb(cell, d.dr, d.dc);
+           return nb != kNoCell &&
+                  (state_[nb] == FREE || state_[nb] == WALL || ground_[nb] == WATER);
+         });
+}
+
+// Lets a lake grow from a cell of `room`. One that stays too small is filled up again.
+bool Generator::MakeLake(int32_t z, const Cells& room) {
   const double share = start_[z] ? rng_.Uniform(0.07, 0.14) : rng_.Uniform(0.12, 0.32);
-  const auto want = static_cast<size_t>(static_cast<double>(room) * share);
-  const Cell seed = rng_.Choice(cand);
+  const auto want = static_cast<size_t>(static_cast<double>(room.size()) * share);
+  const Cell seed = rng_.Choice(room);
   ground_[seed] = WATER;
   Cells lake{seed};
   Cells frontier{seed};
@@ -99,7 +102,9 @@ bool Generator::MakeLake(int32_t z, size_t& room) {
     bool grew = false;
     for (const auto [dr, dc] : kDir4) {
       const Cell nb = Nb(from, dr, dc);
-      if (nb == kNoCell || zone_[nb] != z || ground_[nb] == WATER || !clear(nb)) continue;
+      if (nb == kNoCell || zone_[nb] != z || ground_[nb] == WATER || !RoomForLake(nb)) {
+        continue;
+      }
       if (rng_.Real() < 0.5) continue;
       ground_[nb] = WATER;
       lake.push_back(nb);

@@ -19,16 +19,19 @@ constexpr int32_t kStrongestGuard = 4;
 constexpr int32_t kSeaLinkShore = 24;   // Zones with more shore than this may be joined by sea.
 constexpr int32_t kTunnelOverlap = 15;  // And with more open cells above each other by a tunnel.
 
-// Which zones are joined already.
+// Which zones the links have joined, over whatever zones lie between.
 class Groups {
  public:
-  explicit Groups(int32_t n) : parent_(n) { std::iota(parent_.begin(), parent_.end(), 0); }
+  Groups(int32_t zones, const std::vector<Link>& links) : parent_(zones) {
+    std::iota(parent_.begin(), parent_.end(), 0);
+    for (const Link& link : links) Join(link);
+  }
 
   int32_t Find(int32_t z) {
     while (parent_[z] != z) z = parent_[z] = parent_[parent_[z]];
     return z;
   }
-  void Join(int32_t a, int32_t b) { parent_[Find(a)] = Find(b); }
+  void Join(const Link& link) { parent_[Find(link.zones[0])] = Find(link.zones[1]); }
 
  private:
   std::vector<int32_t> parent_;
@@ -46,77 +49,77 @@ std::vector<size_t> ByScore(const std::vector<double>& score) {
 }  // namespace
 
 void Generator::MakeLinks() {
-  const ZoneBorders pairs = ZonePairs();
-  Groups groups(zones());
-  const auto both_on_surface = [&](std::pair<int32_t, int32_t> key) {
-    return ZoneLevel(key.first) == 0 && ZoneLevel(key.second) == 0;
-  };
-  const auto both_start = [&](std::pair<int32_t, int32_t> key) {
-    return start_[key.first] && start_[key.second];
-  };
-  const auto join = [&](Link link) {
-    groups.Join(link.zones[0], link.zones[1]);
-    links_.push_back(std::move(link));
-  };
+  const ZoneBorders borders = ZonePairs();
+  if (tpl_ && !islands_) LinkByTemplate(borders);
+  JoinZones(borders);
+  LinkFurther(borders);
+  if (levels_ == 2) MakeTunnels();
+}
 
-  if (tpl_ && !islands_) {
-    for (const TemplateLink& wanted : tpl_->links) {
-      const auto border = pairs.find(std::minmax(wanted.a, wanted.b));
-      const std::string name =
-          "template link " + tpl_->zones[wanted.a].id + "-" + tpl_->zones[wanted.b].id;
-      Link link;
-      if (border == pairs.end()) {
-        log.push_back(name + ": the zones do not border each other");
-      } else if (!MakePassage(border->first, border->second, link)) {
-        log.push_back(name + ": no room for the passage");
-      } else {
-        link.strength = wanted.guard;
-        join(std::move(link));
-      }
-    }
-  }
-
-  // The cheapest way to join whatever is still apart. Neighbouring starts come last.
-  std::vector<ZoneBorders::const_iterator> borders;
-  std::vector<double> weight;
-  for (auto border = pairs.begin(); border != pairs.end(); ++border) {
-    // The surface zones of an island map are joined by sea alone.
-    if (islands_ && both_on_surface(border->first)) continue;
-    const auto [a, b] = border->first;
-    borders.push_back(border);
-    weight.push_back(Dist(centres_[a], centres_[b]) + (both_start(border->first) ? 10 : 0));
-  }
-  for (const size_t i : ByScore(weight)) {
-    const auto& [key, cell_pairs] = *borders[i];
+void Generator::LinkByTemplate(const ZoneBorders& borders) {
+  for (const TemplateLink& wanted : tpl_->links) {
+    const auto border = borders.find(std::minmax(wanted.a, wanted.b));
+    const std::string name =
+        "template link " + tpl_->zones[wanted.a].id + "-" + tpl_->zones[wanted.b].id;
     Link link;
-    if (groups.Find(key.first) != groups.Find(key.second) && MakePassage(key, cell_pairs, link)) {
-      join(std::move(link));
+    if (border == borders.end()) {
+      log.push_back(name + ": the zones do not border each other");
+    } else if (!MakePassage(*border, link)) {
+      log.push_back(name + ": no room for the passage");
+    } else {
+      link.strength = wanted.guard;
+      links_.push_back(std::move(link));
     }
   }
+}
 
+// Makes the shortest links that join whatever is still apart. Those of two start zones come last.
+void Generator::JoinZones(const ZoneBorders& borders) {
+  std::vector<ZoneBorders::const_iterator> candidates;
+  std::vector<double> weight;
+  for (auto border = borders.begin(); border != borders.end(); ++border) {
+    const auto [a, b] = border->first;
+    if (ApartBySea(a, b)) continue;
+    candidates.push_back(border);
+    weight.push_back(Dist(centres_[a], centres_[b]) + (start_[a] && start_[b] ? 10 : 0));
+  }
+  Groups groups(zones(), links_);
+  for (const size_t i : ByScore(weight)) {
+    const auto [a, b] = candidates[i]->first;
+    Link link;
+    if (groups.Find(a) == groups.Find(b) || !MakePassage(*candidates[i], link)) continue;
+    groups.Join(link);
+    links_.push_back(std::move(link));
+  }
+}
+
+// By chance, a second way by land or sea between zones that touch.
+void Generator::LinkFurther(const ZoneBorders& borders) {
   std::vector<int32_t> shore(zones(), 0);
   for (int32_t z = 0; coast_ && z < zones(); ++z) shore[z] = Shore(z);
-  for (const auto& [key, cell_pairs] : pairs) {
-    const auto [a, b] = key;
+  for (const auto& border : borders) {
+    const auto [a, b] = border.first;
     const std::array<int32_t, 2> link_zones{a, b};
     const bool linked = std::any_of(links_.begin(), links_.end(),
                                     [&](const Link& link) { return link.zones == link_zones; });
-    if ((islands_ && both_on_surface(key)) || linked || both_start(key)) continue;
-    if (coast_ && both_on_surface(key) && shore[a] > kSeaLinkShore && shore[b] > kSeaLinkShore &&
-        rng_.Real() < 0.6) {
+    if (ApartBySea(a, b) || linked || (start_[a] && start_[b])) continue;
+    if (shore[a] > kSeaLinkShore && shore[b] > kSeaLinkShore && rng_.Real() < 0.6) {
       sea_links_.insert({a, b});
       continue;
     }
     if (tpl_) continue;
     Link link;
-    if (rng_.Real() < 0.35 && MakePassage(key, cell_pairs, link)) links_.push_back(std::move(link));
+    if (rng_.Real() < 0.35 && MakePassage(border, link)) links_.push_back(std::move(link));
   }
-
-  if (levels_ == 2) MakeTunnels();
 }
 
-bool Generator::MakePassage(std::pair<int32_t, int32_t> key,
-                            const std::vector<std::pair<Cell, Cell>>& cell_pairs, Link& out) {
+// The surface zones of an island map are joined by ships alone.
+bool Generator::ApartBySea(int32_t a, int32_t b) const {
+  return islands_ && ZoneLevel(a) == 0 && ZoneLevel(b) == 0;
+}
+
+bool Generator::MakePassage(const ZoneBorders::value_type& border, Link& out) {
+  const auto& [key, cell_pairs] = border;
   const auto [a, b] = key;
   // Away from third zones, whose walls the passage could open.
   const auto clean = [&, a = a, b = b](Cell cell, int32_t radius) {
@@ -171,8 +174,7 @@ Cell Generator::Dig(Cell from, int32_t dr, int32_t dc, Cells& corridor) const {
 }
 
 void Generator::MakeTunnels() {
-  Groups groups(zones());
-  for (const Link& link : links_) groups.Join(link.zones[0], link.zones[1]);
+  Groups groups(zones(), links_);
   std::vector<int32_t> caves;
   std::set<int32_t> wanted;
   for (int32_t z = 0; z < zones(); ++z) {

@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <unordered_map>
+#include <utility>
 
 #include "random_map/bodies.h"
 #include "random_map/footprint.h"
@@ -131,6 +132,16 @@ Object Generator::MakeMonster(int32_t level, Cell cell) const {
   for (const uint32_t bound : {low, high}) {
     for (int shift = 0; shift < 32; shift += 8) *tail++ = static_cast<uint8_t>(bound >> shift);
   }
+  return o;
+}
+
+Object Generator::MakeArmy(Cell cell, std::vector<uint8_t> body) const {
+  Object o;
+  o.r = R(cell);
+  o.c = C(cell);
+  o.lv = L(cell);
+  o.army = true;
+  o.body = std::move(body);
   return o;
 }
 

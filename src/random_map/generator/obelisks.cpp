@@ -26,6 +26,24 @@ void Generator::PlaceLighthouse() {
 }
 
 void Generator::PlaceObelisks() {
+  std::vector<int32_t> zs;
+  std::vector<int32_t> land;
+  for (int32_t z = 0; z < zones(); ++z) {
+    if (SeaZone(z)) continue;
+    land.push_back(z);
+    if (!start_[z]) zs.push_back(z);
+  }
+  if (zs.empty()) zs = std::move(land);
+  if (zs.empty()) return;
+  if (setup_.obelisks) {
+    const int32_t count = size_ == 76 ? 4 : size_ == 152 ? 6 : size_ == 228 ? 7 : 8;
+    SpreadObelisks("miscellaneous.Obelisks.Gold", count, zs);
+  }
+  if (setup_.treasures != 0) PlaceTreasures(zs);
+}
+
+// Sets of one colour each, which reward whoever visits a whole set.
+void Generator::PlaceTreasures(std::vector<int32_t>& zs) {
   struct Colour {
     std::string_view model;
     int32_t slot;  // Of obelisk_rewards_.
@@ -35,29 +53,6 @@ void Generator::PlaceObelisks() {
       {"miscellaneous.Obelisks.Orange", 7},  {"miscellaneous.Obelisks.Brown", 9},
       {"miscellaneous.Obelisks.Silver", 10}, {"miscellaneous.Obelisks.Bronze", 11}};
   constexpr int32_t kMostSets = 4;
-
-  std::vector<int32_t> zs;
-  std::vector<int32_t> land;
-  for (int32_t z = 0; z < zones(); ++z) {
-    if (SeaZone(z)) continue;
-    land.push_back(z);
-    if (!start_[z]) zs.push_back(z);
-  }
-  if (zs.empty()) zs = land;
-  if (zs.empty()) return;
-  const auto spread = [&](std::string_view model, int32_t count) {
-    rng_.Shuffle(zs);
-    for (int32_t i = 0; i < count; ++i) {
-      const int32_t z = zs[i % zs.size()];
-      const Cell near = Far(z);
-      Add(z, model, near, 5.0, 0);
-    }
-  };
-  if (setup_.obelisks) {
-    const int32_t count = size_ == 76 ? 4 : size_ == 152 ? 6 : size_ == 228 ? 7 : 8;
-    spread("miscellaneous.Obelisks.Gold", count);
-  }
-  if (setup_.treasures == 0) return;
 
   rng_.Shuffle(colours);
   for (int32_t i = 0; i < std::clamp(setup_.treasures, 0, kMostSets); ++i) {
@@ -72,7 +67,15 @@ void Generator::PlaceObelisks() {
     if (rewards.empty()) continue;
     obelisk_rewards_[colours[i].slot] = std::move(rewards);
     const int32_t count = 3 + rng_.Coin();
-    spread(colours[i].model, count);
+    SpreadObelisks(colours[i].model, count, zs);
+  }
+}
+
+// Over the zones in an order that each call draws anew.
+void Generator::SpreadObelisks(std::string_view model, int32_t count, std::vector<int32_t>& zs) {
+  rng_.Shuffle(zs);
+  for (int32_t i = 0; i < count; ++i) {
+    AddAnywhere(zs[i % zs.size()], model, 0);
   }
 }
 

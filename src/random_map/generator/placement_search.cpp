@@ -9,7 +9,7 @@
 
 namespace qv::random_map {
 
-int64_t Generator::PlaceNear(std::string_view model, int32_t z, Cell target, double spread,
+int32_t Generator::PlaceNear(std::string_view model, int32_t z, Cell target, double spread,
                              const MakeAt& make, const Accept& validate, Cells& entries) {
   constexpr size_t kTries = 400;
   const Footprint& fp = Foot(model);
@@ -47,13 +47,13 @@ int64_t Generator::PlaceNear(std::string_view model, int32_t z, Cell target, dou
     }
     objects.push_back(make(r0, c0));
     objects.back().lv = ZoneLevel(z);
-    return static_cast<int64_t>(objects.size()) - 1;
+    return static_cast<int32_t>(objects.size()) - 1;
   }
   log.push_back("zone " + std::to_string(z) + ": no room for " + std::string(model));
   return -1;
 }
 
-int64_t Generator::PlaceNear(std::string_view model, int32_t z, Cell target, double spread,
+int32_t Generator::PlaceNear(std::string_view model, int32_t z, Cell target, double spread,
                              Cells& entries) {
   const MakeAt make = [&](int32_t r, int32_t c) { return MakeObject(model, r, c, ZoneLevel(z)); };
   return PlaceNear(model, z, target, spread, make, nullptr, entries);
@@ -61,8 +61,13 @@ int64_t Generator::PlaceNear(std::string_view model, int32_t z, Cell target, dou
 
 void Generator::Add(int32_t z, std::string_view model, Cell near, double spread, int32_t guard) {
   Cells entries;
-  const int64_t index = PlaceNear(model, z, near, spread, entries);
-  if (index >= 0) items_[z].push_back({std::move(entries), guard, static_cast<int32_t>(index)});
+  const int32_t index = PlaceNear(model, z, near, spread, entries);
+  if (index >= 0) items_[z].push_back({std::move(entries), guard, index});
+}
+
+void Generator::AddAnywhere(int32_t z, std::string_view model, int32_t guard) {
+  const Cell near = Far(z);
+  Add(z, model, near, 5.0, guard);
 }
 
 Cells Generator::OpenCells(int32_t z) const {

@@ -47,8 +47,8 @@ class Rng {
   std::mt19937 e_;
 };
 
-// What the settings leave to chance is drawn from the settings' own
-// seed with a salt for each question, so that it stays the same in every attempt.
+// What the settings leave to chance is drawn from the settings' own seed with a salt for each
+// question, so that it stays the same in every attempt.
 uint32_t ChoiceHash(uint32_t seed, uint32_t salt);
 
 }  // namespace qv::random_map

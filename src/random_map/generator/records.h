@@ -61,13 +61,6 @@ struct Islet {
   Cell centre;
 };
 
-// An object's guard that waits for a place on the object's path.
-struct Pending {
-  Cell cell;
-  int32_t level;
-  Cells path;
-};
-
 struct ZonePath {
   int32_t zone;
   Cells cells;

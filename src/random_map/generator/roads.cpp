@@ -10,6 +10,12 @@ namespace {
 
 constexpr double kPathBias = 0.7;
 
+// An object's guard that waits for a place on the object's path.
+struct Pending {
+  int32_t level;
+  Cells path;
+};
+
 // By the object's first kind.
 bool HasRoad(std::string_view kind, size_t path_length) {
   constexpr size_t kShortPath = 24;
@@ -32,6 +38,7 @@ bool HasRoad(std::string_view kind, size_t path_length) {
 
 void Generator::MakePaths() {
   std::vector<int32_t> uses(zone_.size(), 0);  // How many objects' paths run through a cell.
+  std::vector<Pending> waiting;
   for (int32_t z = 0; z < zones(); ++z) {
     for (const Item& item : items_[z]) {
       Object& object = objects[item.object];
@@ -48,7 +55,7 @@ void Generator::MakePaths() {
         ++uses[cell];
       }
       if (HasRoad(object.kind[0].name, path.size())) road_paths_.push_back({z, path});
-      if (item.guard != 0) pending_guards_.push_back({path.back(), item.guard, path});
+      if (item.guard != 0) waiting.push_back({item.guard, path});
     }
   }
 
@@ -58,16 +65,13 @@ void Generator::MakePaths() {
   }
   // A guard stands where only the way to its own object passes.
   const auto own = [&](Cell cell) { return uses[cell] == 1 && !main[cell] && !guards_[cell]; };
-  for (const Pending& guard : pending_guards_) {
-    Cell cell = guard.cell;
-    if (!own(cell)) {
-      const auto hub = guard.path.rend() - 1;
-      const auto found = std::find_if(guard.path.rbegin(), hub, own);
-      if (found == hub) continue;
-      cell = *found;
-    }
-    objects.push_back(MakeMonster(guard.level, cell));
-    guards_[cell] = 1;
+  for (const auto& [level, path] : waiting) {
+    // From the object backwards, but not onto the hub unless the object lies at it.
+    const auto end = path.size() > 1 ? path.rend() - 1 : path.rend();
+    const auto cell = std::find_if(path.rbegin(), end, own);
+    if (cell == end) continue;
+    objects.push_back(MakeMonster(level, *cell));
+    guards_[*cell] = 1;
   }
   for (const Roamer& roamer : roamers_) {
     state_[roamer.cell] = OCC;

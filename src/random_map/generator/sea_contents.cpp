@@ -68,13 +68,13 @@ void Generator::PlaceShipyard(int32_t z, bool needed) {
         rng_.Coin() ? "miscellaneous.Shipyard" : "miscellaneous.Shipyard R";
     const Cell target = rng_.Choice(shore);
     Cells entries;
-    const int64_t index = PlaceNear(
+    const int32_t index = PlaceNear(
         model, z, target, 2.0, [&](int32_t r, int32_t c) { return MakeObject(model, r, c, 0); },
         [&](const Cells& found) { return std::any_of(found.begin(), found.end(), by_water); },
         entries);
     if (index < 0) continue;
-    items_[z].push_back({std::move(entries), 0, static_cast<int32_t>(index)});
-    shipyards_.push_back(static_cast<int32_t>(index));
+    items_[z].push_back({std::move(entries), 0, index});
+    shipyards_.push_back(index);
     return;
   }
   if (needed) throw Failure{"no room for a shipyard in zone " + std::to_string(z)};
@@ -163,13 +163,7 @@ void Generator::PlaceWhirlpools(const Cells& open) {
 }
 
 void Generator::PlaceWaterArmy(Cell cell, int32_t level) {
-  Object o;
-  o.r = R(cell);
-  o.c = C(cell);
-  o.lv = L(cell);
-  o.army = true;
-  o.body = CreatureArmy(kSeaCreature[std::clamp(level, 1, 4)]);
-  objects.push_back(std::move(o));
+  objects.push_back(MakeArmy(cell, CreatureArmy(kSeaCreature[std::clamp(level, 1, 4)])));
   TakeSea(cell, 1, 1, 1);
 }
 

@@ -90,10 +90,12 @@ class Generator : protected Grid {
   using MakeAt = std::function<Object(int32_t r, int32_t c)>;
   using Accept = std::function<bool(const Cells& entries)>;
 
-  int64_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread,
+  int32_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread,
                     const MakeAt& make, const Accept& validate, Cells& entries);
-  int64_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread, Cells& entries);
+  int32_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread, Cells& entries);
+  // Add also lists the object among its zone's items; the map does without it if it has no place.
   void Add(int32_t z, std::string_view model, Cell near, double spread, int32_t guard);
+  void AddAnywhere(int32_t z, std::string_view model, int32_t guard);
   Cells OpenCells(int32_t z) const;  // Those of the zone that are FREE.
   Cell RandomSpot(int32_t z);        // An open cell of the zone, or kNoCell.
   Cell Far(int32_t z);               // RandomSpot, or else the zone's hub.
@@ -102,6 +104,7 @@ class Generator : protected Grid {
   Object MakeObject(std::string_view model, int32_t r, int32_t c, int32_t lv) const;
   Object MakeTown(int32_t faction, int32_t variant, int32_t owner, int32_t r, int32_t c) const;
   Object MakeMonster(int32_t level, Cell cell) const;
+  Object MakeArmy(Cell cell, std::vector<uint8_t> body) const;
 
   // Zones (zones.cpp). Template zone i is zone i.
   std::vector<Pt> centres_;
@@ -109,25 +112,19 @@ class Generator : protected Grid {
   std::vector<int32_t> zone_level_;
   std::vector<Cells> zone_cells_;  // By index.
   std::vector<uint8_t> terrain_;
-  std::vector<int32_t> tier_;      // Riches: 0 for start zones, else 1 or 2.
-  std::vector<double> power_;      // Head start of template zones in the contest for cells.
-  std::vector<bool> town_;         // Template zones that ask for a neutral town.
-  std::vector<int32_t> tpl_tier_;  // Tiers that the template gives.
+  std::vector<int32_t> tier_;  // Riches: 0 for start zones, else 1 or 2.
 
   using ZoneBorders = std::map<std::pair<int32_t, int32_t>, std::vector<std::pair<Cell, Cell>>>;
 
   void MakeZones();
-  void TemplateZones();
   void ClassicZones();
   void CaveZones();
-  void AssignCells();
+  void AssignCells(const std::vector<double>& power);
   void FixFragments();
   void ChooseTerrains();
   void ChooseTiers();
   ZoneBorders ZonePairs() const;  // The zones that touch, lower first, and the cells where they do.
-  double Power(int32_t z) const;
   int32_t ZoneLevel(int32_t z) const { return zone_level_[z]; }
-  bool Town(int32_t z) const { return z < static_cast<int32_t>(town_.size()) && town_[z]; }
 
   // Walls (walls.cpp).
   void MakeWalls();
@@ -157,8 +154,11 @@ class Generator : protected Grid {
   std::set<int32_t> sea_links_;  // Zones joined to another one by sea.
 
   void MakeLinks();
-  bool MakePassage(std::pair<int32_t, int32_t> key,
-                   const std::vector<std::pair<Cell, Cell>>& cell_pairs, Link& out);
+  void LinkByTemplate(const ZoneBorders& borders);
+  void JoinZones(const ZoneBorders& borders);
+  void LinkFurther(const ZoneBorders& borders);
+  bool ApartBySea(int32_t a, int32_t b) const;
+  bool MakePassage(const ZoneBorders::value_type& border, Link& out);
   Cell Dig(Cell from, int32_t dr, int32_t dc, Cells& corridor) const;
   void MakeTunnels();
   bool MakeTunnel(int32_t sz, int32_t uz, Link& out);
@@ -172,6 +172,8 @@ class Generator : protected Grid {
 
   void FillZones();
   void FillStartZone(int32_t z, int32_t player, Cell centre);
+  Cell PlaceTown(int32_t z, int32_t player, int32_t variant, Cell centre);  // Returns its gate.
+  void PlaceHero(int32_t player, Cell cell);
   Cell ZoneCentreCell(int32_t z) const;
   Cell HeroCell(int32_t z, Cell gate, int32_t variant) const;
   bool Reaches(int32_t z, Cell start, const Cells& goals) const;
@@ -190,7 +192,9 @@ class Generator : protected Grid {
   std::vector<Cells> lakes_;
 
   void MakeLakes();
-  bool MakeLake(int32_t z, size_t& room);
+  Cells LakeRoom(int32_t z) const;  // Open cells that lie away from everything kept or placed.
+  bool RoomForLake(Cell cell) const;
+  bool MakeLake(int32_t z, const Cells& room);
   void MakeRivers();
   class Rivers;
   void Paint(Cell cell);
@@ -210,10 +214,11 @@ class Generator : protected Grid {
 
   void PlaceLighthouse();
   void PlaceObelisks();
+  void PlaceTreasures(std::vector<int32_t>& zs);
+  void SpreadObelisks(std::string_view model, int32_t count, std::vector<int32_t>& zs);
 
   // Paths and roads to the objects, and their guards (roads.cpp).
   std::vector<ZonePath> road_paths_;
-  std::vector<Pending> pending_guards_;
 
   void MakePaths();
 
@@ -231,8 +236,7 @@ class Generator : protected Grid {
   bool PlaceWaterRock(Cell corner, const Footprint& fp);
   bool NearShipyard(Cell cell) const;
   bool SeaTaken(Cell cell) const { return sea_used_[cell] != 0; }
-  // A rectangle with a margin all around: whether it is water that nothing has taken, and taking
-  // it.
+  // Whether a rectangle and a margin all around it are water that nothing has taken.
   bool OpenSea(Cell corner, int32_t w, int32_t h, int32_t margin) const;
   void TakeSea(Cell corner, int32_t w, int32_t h, int32_t margin);
 

@@ -15,10 +15,9 @@ namespace qv::random_map {
 void Generator::FillZones() {
   if (tpl_) {
     std::string line = "template zones:";
-    for (size_t i = 0; i < tpl_->zones.size(); ++i) {
-      const auto free = std::count_if(zone_cells_[i].begin(), zone_cells_[i].end(),
-                                      [&](Cell cell) { return state_[cell] == FREE; });
-      line += " " + tpl_->zones[i].id + "=" + std::to_string(free);
+    const auto count = static_cast<int32_t>(tpl_->zones.size());
+    for (int32_t z = 0; z < count; ++z) {
+      line += " " + tpl_->zones[z].id + "=" + std::to_string(OpenCells(z).size());
     }
     log.push_back(std::move(line));
   }
@@ -42,8 +41,7 @@ Cell Generator::ZoneCentreCell(int32_t z) const {
   const auto [row, column] = FromScreen(centres_[z]);
   Cell best = kNoCell;
   double best_distance = 1e18;
-  for (const Cell cell : zone_cells_[z]) {
-    if (state_[cell] != FREE) continue;
+  for (const Cell cell : OpenCells(z)) {
     const double dr = R(cell) - row;
     const double dc = C(cell) - column;
     const double distance = std::sqrt(dr * dr + dc * dc);
@@ -58,9 +56,14 @@ Cell Generator::ZoneCentreCell(int32_t z) const {
 
 void Generator::FillStartZone(int32_t z, int32_t player, Cell centre) {
   const int32_t variant = rng_.Coin();
-  const PlayerSetup& ps = setup_.players[player];
-  const int32_t faction = ps.faction;
+  const Cell gate = PlaceTown(z, player, variant, centre);
+  PlaceHero(player, HeroCell(z, gate, variant));
+  hubs_[z] = gate;
+  town_gates_.push_back(gate);
+}
 
+Cell Generator::PlaceTown(int32_t z, int32_t player, int32_t variant, Cell centre) {
+  const int32_t faction = setup_.players[player].faction;
   // The player must be able to leave through each of the zone's links.
   Cells ends;
   for (const Link& link : links_) {
@@ -69,35 +72,28 @@ void Generator::FillStartZone(int32_t z, int32_t player, Cell centre) {
     }
   }
   Cells entries;
-  const int64_t town = PlaceNear(
+  const int32_t town = PlaceNear(
       TownModel(faction, variant), z, centre, 0.0,
       [&](int32_t r, int32_t c) { return MakeTown(faction, variant, player, r, c); },
       [&](const Cells& found) { return !found.empty() && Reaches(z, found.front(), ends); },
       entries);
   if (town < 0) throw Failure{"no room for the town in zone " + std::to_string(z)};
-  const Cell gate = entries.front();
+  return entries.front();
+}
 
-  const Cell hero = HeroCell(z, gate, variant);
-  state_[hero] = BLOCK;
+void Generator::PlaceHero(int32_t player, Cell cell) {
+  const PlayerSetup& ps = setup_.players[player];
   HeroRecord rec{
       .portrait = -1, .hero_class = 255, .sex = 255, .name = {}, .biography = {}, .army = {}};
-  if (faction >= 0) {
-    const std::vector<HeroChoice>& heroes = cat_.Heroes(faction);
+  if (ps.faction >= 0) {
+    const std::vector<HeroChoice>& heroes = cat_.Heroes(ps.faction);
     if (ps.hero >= 0 && ps.hero < static_cast<int32_t>(heroes.size())) {
       const HeroChoice& choice = heroes[ps.hero];
       rec = {choice.portrait, choice.hero_class, choice.sex, choice.name, choice.biography, {}};
     }
   }
-  Object o;
-  o.r = R(hero);
-  o.c = C(hero);
-  o.lv = L(hero);
-  o.army = true;
-  o.body = HeroArmy(static_cast<uint8_t>(player), rec);
-  objects.push_back(std::move(o));
-
-  hubs_[z] = gate;
-  town_gates_.push_back(gate);
+  state_[cell] = BLOCK;
+  objects.push_back(MakeArmy(cell, HeroArmy(static_cast<uint8_t>(player), rec)));
 }
 
 // As near as possible to the cell in front of the town's gate.
