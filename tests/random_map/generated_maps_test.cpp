@@ -25,11 +25,28 @@ struct Case {
   int humans, computers;
   bool underground;
   int32_t monsters, water, treasures;
-  const char* template_name;  // Of the example file, or null.
+  const char* template_name;  // Crossroads, Loose or null.
   const char* digest;
 
   friend void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
 };
+
+// Zones in all the ways in which a template can place them, or leave them to the generator.
+constexpr char kLooseTemplate[] = R"(
+name Loose
+zone a start
+zone b start size=2
+zone c start x=-0.3 y=0.2
+zone ring treasure r=0.25 turn=3/8
+zone between treasure rich town size=0.5
+zone behind treasure size=1.5
+link a between strong
+link b between
+link c ring weak
+link ring between open
+link between behind deadly
+link a b
+)";
 
 MapSetup SetupOf(const Case& c) {
   MapSetup setup{.seed = c.seed,
@@ -44,7 +61,7 @@ MapSetup SetupOf(const Case& c) {
   setup.players.resize(c.humans + c.computers);
   if (c.template_name) {
     setup.template_name = c.template_name;
-    setup.template_text = kTemplateExample;
+    setup.template_text = setup.template_name == "Loose" ? kLooseTemplate : kTemplateExample;
   }
   return setup;
 }
@@ -88,6 +105,8 @@ const Case kCases[] = {
      "c3d2b2dbac32683483ab3552fd92f83cbfafe0fd2496bb5e87b76ce9cfae8a5d"},
     {"MediumCrossroads", 5, 152, 3, 1, true, 1, 1, 0, "Crossroads",
      "117ef1d52a36f62fafb3196120d0a6c01af738ea9c96e50bf6d4215be63edf4a"},
+    {"MediumLoose", 6, 152, 1, 1, false, 1, 1, 0, "Loose",
+     "6f00661c62574282c48ee29b67dff92abc295ed7869604ac9d3c30e127b37c5d"},
     {"LargeCoast", 9, 228, 1, 3, false, 3, 1, 4, nullptr,
      "38d568d74ff6bdbcd576cad3868cfc473c91da982e43b8d9805563b841360195"},
     {"HugeCrossroadsIslands", 4, 304, 1, 1, false, 2, 2, 7, "Crossroads",

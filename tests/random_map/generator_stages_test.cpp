@@ -22,14 +22,23 @@ class Stages : public Generator {
   Stages(const MapSetup& setup, uint32_t seed, const Template* tpl = nullptr)
       : Generator(SyntheticCatalog(), setup, seed, nullptr, tpl) {}
 
-  // One zone over the whole surface.
+  // One open zone over the whole surface.
   void PaintOneZone() {
-    centres_ = {{0, 0}};
-    zone_level_ = {0};
-    start_ = {false};
-    terrain_ = {GRASS};
-    std::fill(zone_.begin(), zone_.end(), 0);
-    zone_cells_ = {cells_};
+    PaintZones(1, [](Cell) { return 0; });
+  }
+
+  void PaintZones(int32_t count, const auto& zone_of) {
+    centres_.assign(count, {0, 0});
+    zone_level_.assign(count, 0);
+    start_.assign(count, false);
+    terrain_.assign(count, GRASS);
+    zone_cells_.assign(count, {});
+    for (const Cell cell : cells_) {
+      const int32_t z = zone_of(cell);
+      zone_[cell] = z;
+      zone_level_[z] = L(cell);
+      zone_cells_[z].push_back(cell);
+    }
     bias_.assign(zone_.size(), 0.0);
   }
 
@@ -50,12 +59,16 @@ class Stages : public Generator {
   using Generator::At;
   using Generator::C;
   using Generator::cells_;
+  using Generator::Check;
   using Generator::FillForests;
   using Generator::FromScreen;
+  using Generator::guards_;
+  using Generator::jumps_;
   using Generator::L;
   using Generator::links_;
   using Generator::MakeLakes;
   using Generator::MakeLinks;
+  using Generator::MakeTunnel;
   using Generator::MakeWalls;
   using Generator::MakeZones;
   using Generator::Nb;
@@ -65,10 +78,12 @@ class Stages : public Generator {
   using Generator::R;
   using Generator::rng_;
   using Generator::Screen;
+  using Generator::shipyards_;
   using Generator::start_;
   using Generator::state_;
   using Generator::terrain_;
   using Generator::tier_;
+  using Generator::town_gates_;
   using Generator::TryPlace;
   using Generator::Undo;
   using Generator::undo_;
@@ -227,6 +242,71 @@ TEST(GeneratorStagesTest, ZonesAreWholeAndJoinedByNarrowPassages) {
       EXPECT_LE(std::min(rows.size(), columns.size()), 1u);
     }
     EXPECT_EQ(std::set(group.begin(), group.end()).size(), 1u);
+  }
+}
+
+TEST(GeneratorStagesTest, TunnelsNeedRoomOnBothLevels) {
+  const MapSetup setup = TwoPlayers(76, true);
+  Stages map(setup, 1);
+  map.PaintZones(2, [&](Cell cell) { return map.L(cell); });
+  for (const Cell cell : map.cells_) {
+    if (map.L(cell) == 1 && map.R(cell) % 2 != 0) map.state_[cell] = WALL;
+  }
+  const std::vector<uint8_t> before = map.state_;
+  Link link;
+  EXPECT_FALSE(map.MakeTunnel(0, 1, link));
+  EXPECT_EQ(map.state_, before);
+  EXPECT_TRUE(map.objects.empty());
+
+  std::fill(map.state_.begin(), map.state_.end(), FREE);
+  ASSERT_TRUE(map.MakeTunnel(0, 1, link));
+  EXPECT_EQ(map.objects.size(), 2u);
+  for (int32_t level = 0; level < 2; ++level) {
+    const Cell end = link.ends[level];
+    EXPECT_EQ(map.L(end), level);
+    ASSERT_FALSE(map.jumps_[end].empty());
+    EXPECT_EQ(map.L(map.jumps_[end][0].to), 1 - level);
+  }
+}
+
+TEST(GeneratorStagesTest, MapsThatCannotBePlayedAreRejected) {
+  // Two start zones, a wall between them and one gap in it.
+  constexpr int32_t kWallColumn = 38;
+  const MapSetup setup = TwoPlayers(76, false);
+  const struct {
+    std::vector<std::string> problems;
+    void (*spoil)(Stages& map, Cell gap);
+  } kCases[] = {
+      {{}, [](Stages&, Cell) {}},
+      {{"town 1 cannot be reached"}, [](Stages& map, Cell gap) { map.state_[gap] = WALL; }},
+      {{"start zone 0 can be left past its guards", "start zone 1 can be left past its guards"},
+       [](Stages& map, Cell gap) { map.guards_[gap] = 0; }},
+      {{},
+       [](Stages& map, Cell gap) {
+         // The template wants no guard there.
+         map.guards_[gap] = 0;
+         map.links_[0].strength = 0;
+       }},
+      {{"a shipyard cannot be reached"},
+       [](Stages& map, Cell) {
+         map.objects.push_back({.removed = true});
+         map.shipyards_ = {0};
+       }},
+      {{"a player has no town"}, [](Stages& map, Cell) { map.town_gates_.pop_back(); }},
+  };
+  for (const auto& c : kCases) {
+    Stages map(setup, 1);
+    map.PaintZones(2, [&](Cell cell) { return map.C(cell) <= kWallColumn ? 0 : 1; });
+    for (const Cell cell : map.cells_) {
+      if (map.C(cell) == kWallColumn) map.state_[cell] = WALL;
+    }
+    const Cell gap = map.At(38, kWallColumn, 0);
+    map.state_[gap] = RES;
+    map.guards_[gap] = 1;
+    map.links_ = {{.zones = {0, 1}, .guard = gap}};
+    map.town_gates_ = {map.At(38, 20, 0), map.At(38, 60, 0)};
+    c.spoil(map, gap);
+    EXPECT_EQ(map.Check(), c.problems);
   }
 }
 
