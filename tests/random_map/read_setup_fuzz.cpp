@@ -2,8 +2,10 @@
 // its way through the compression; the others are whole files.
 #include <cstdlib>
 
+#include "mutate.h"
 #include "random_map/catalog.h"
 #include "random_map/container.h"
+#include "random_map/generator.h"
 #include "random_map/map_settings.h"
 
 using namespace qv::random_map;
@@ -20,6 +22,21 @@ const Catalog& Game() {
 }
 
 }  // namespace
+
+std::vector<std::vector<uint8_t>> FuzzSeeds() {
+  constexpr size_t kMapHead = 15;
+  MapSetup setup;
+  setup.players = {{.human = true, .faction = kLife, .hero = 0}, {.team = 0}, {}};
+  GeneratedMap map;
+  std::vector<uint8_t> payload;
+  if (!GenerateMap(Game(), setup, map, nullptr, nullptr) ||
+      !Gunzip(&map.file[kMapHead], map.file.size() - kMapHead, payload, 1)) {
+    std::abort();
+  }
+  payload.resize(2000);  // The settings stand at the start.
+  payload.insert(payload.begin(), 1);
+  return {payload};
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (size == 0) return 0;
