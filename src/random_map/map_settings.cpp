@@ -129,7 +129,8 @@ bool ReadRules(std::span<const uint8_t> payload, MapSetup& setup, std::string& d
 
   if (in.Left() < 3) return true;
   in.Skip(2);
-  const size_t teams = std::min<size_t>(in.U8(), in.Left());
+  const size_t count = in.U8();
+  const size_t teams = std::min(count, in.Left());
   for (size_t team = 0; team < teams; ++team) {
     const uint8_t members = in.U8();
     for (size_t i = 0; i < n; ++i) {

@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "random_map/catalog.h"
 #include "random_map/container.h"
 #include "random_map/generator.h"
+#include "random_map/resources.h"
 #include "random_map/template_library.h"
 #include "random_map/templates_shipped.h"
 
@@ -175,6 +178,20 @@ TEST_F(SettingsText, ReadsOtherTextsAsFarAsTheyGo) {
     EXPECT_EQ(setup.template_name, c.template_name) << c.text;
     EXPECT_EQ(setup.template_sum, c.template_sum) << c.text;
   }
+}
+
+TEST_F(SettingsText, OfACutMapGivesTheTeamsThatAreLeft) {
+  const Bytes whole = FileOf(FourPlayers(), "seed 1");
+  Bytes payload, cut;
+  ASSERT_TRUE(Gunzip(whole.data() + 15, whole.size() - 15, payload));
+  const Bytes teams = {2, 0b0101, 0b1010};
+  const auto at = std::search(payload.begin(), payload.end(), teams.begin(), teams.end());
+  payload.resize(at - payload.begin() + 2);
+  ASSERT_TRUE(PackScenario(payload, cut));
+  MapSetup setup;
+  ASSERT_TRUE(ReadSetup(*catalog, cut, setup));
+  const int32_t kTeams[] = {0, -1, 0, -1};
+  for (size_t i = 0; i < 4; ++i) EXPECT_EQ(setup.players[i].team, kTeams[i]) << i;
 }
 
 TEST_F(SettingsText, RefusesWhatIsNoGeneratedMap) {
