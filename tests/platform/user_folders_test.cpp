@@ -1,0 +1,17 @@
+#include "platform/user_folders.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+
+namespace recomp::platform {
+namespace {
+
+TEST(UserFolders, StayWhereTheyAreWhenTheDataHomeMoves) {
+  ::setenv("HOME", "/home/u", 1);
+  ::setenv("XDG_DATA_HOME", "/elsewhere", 1);
+  EXPECT_EQ(LocalDataFolder(), "/home/u/.local/share");
+}
+
+}  // namespace
+}  // namespace recomp::platform
