@@ -45,6 +45,7 @@ TEST_F(Timers, CallOnce) {
   EXPECT_GE(steady_clock::now() - start, milliseconds(20));
   EXPECT_EQ(Kill(timer), 0u);  // its callback still runs
   killed.set_value();
+  while (Kill(timer) != 11) std::this_thread::yield();
 
   EXPECT_EQ(Set(kAnHour, callback, 0, kOneShot), 2u);
   EXPECT_EQ(Kill(2), 0u);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 
+#include "platform/host_process.h"
 #include "runtime/dispatch.h"
 #include "runtime/process.h"
 #include "runtime/thread.h"
@@ -39,6 +40,7 @@ namespace gen {
 namespace {
 
 uint32_t Play() {
+  platform::KeepGlobalsAtExit();
   const test::TempFolder home;
   ::setenv("XDG_DATA_HOME", home.path().c_str(), 1);
   GameConfig config;

@@ -7,8 +7,10 @@
 #include <memory>
 #include <utility>
 
-#ifdef __SANITIZE_ADDRESS__
+#if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/common_interface_defs.h>
+#elif defined(__SANITIZE_THREAD__)
+#include <sanitizer/tsan_interface.h>
 #endif
 
 namespace recomp::platform {
@@ -21,19 +23,46 @@ void* ThreadMain(void* start) {
   return nullptr;
 }
 
-// On its way from RunOnStack to the new stack: makecontext can only pass ints.
+// Sanitizers keep account of each thread's stack, and must be told of a change and of the way back.
+#if defined(__SANITIZE_ADDRESS__)
+struct StackChange {
+  void Leave(void* stack, size_t size) { __sanitizer_start_switch_fiber(&fake, stack, size); }
+  void Arrive() { __sanitizer_finish_switch_fiber(nullptr, &old, &old_size); }
+  void GoBack() { __sanitizer_start_switch_fiber(nullptr, old, old_size); }
+  void Return() { __sanitizer_finish_switch_fiber(fake, nullptr, nullptr); }
+
+  void* fake = nullptr;
+  const void* old = nullptr;
+  size_t old_size = 0;
+};
+#elif defined(__SANITIZE_THREAD__)
+struct StackChange {
+  void Leave(void*, size_t) { __tsan_switch_to_fiber(fiber, 0); }
+  void Arrive() {}
+  void GoBack() { __tsan_switch_to_fiber(old, 0); }
+  void Return() { __tsan_destroy_fiber(fiber); }
+
+  void* const old = __tsan_get_current_fiber();
+  void* const fiber = __tsan_create_fiber(0);
+};
+#else
+struct StackChange {
+  void Leave(void*, size_t) {}
+  void Arrive() {}
+  void GoBack() {}
+  void Return() {}
+};
+#endif
+
+// On their way from RunOnStack to the new stack: makecontext can only pass ints.
 thread_local const std::function<void()>* t_body = nullptr;
+thread_local StackChange* t_change = nullptr;
 
 void OnNewStack() {
-#ifdef __SANITIZE_ADDRESS__
-  const void* old_stack = nullptr;
-  size_t old_size = 0;
-  __sanitizer_finish_switch_fiber(nullptr, &old_stack, &old_size);
-#endif
+  StackChange& change = *t_change;
+  change.Arrive();
   (*t_body)();
-#ifdef __SANITIZE_ADDRESS__
-  __sanitizer_start_switch_fiber(nullptr, old_stack, old_size);
-#endif
+  change.GoBack();
 }
 
 }  // namespace
@@ -60,15 +89,12 @@ void RunOnStack(void* stack, size_t size, const std::function<void()>& body) {
   there.uc_link = &here;
   // The C library gives the first frame no caller, so backtraces and unwinding end there.
   ::makecontext(&there, OnNewStack, 0);
+  StackChange change;
   t_body = &body;
-#ifdef __SANITIZE_ADDRESS__
-  void* fake_stack = nullptr;
-  __sanitizer_start_switch_fiber(&fake_stack, stack, size);
-#endif
+  t_change = &change;
+  change.Leave(stack, size);
   ::swapcontext(&here, &there);
-#ifdef __SANITIZE_ADDRESS__
-  __sanitizer_finish_switch_fiber(fake_stack, nullptr, nullptr);
-#endif
+  change.Return();
 }
 
 int Backtrace(void** frames, int capacity) {
