@@ -6,10 +6,12 @@
 
 enum { kSeed = 1999, kThreads = 4 };
 
+static HANDLE land_made;
 static CRITICAL_SECTION counting;
 static int found[kTerrains];
 
 static DWORD WINAPI CountRows(void* first_row) {
+  WaitForSingleObject(land_made, INFINITE);
   for (int y = (int)first_row; y < kMapHeight; y += kThreads) {
     for (int x = 0; x < kMapWidth; ++x) {
       EnterCriticalSection(&counting);
@@ -20,12 +22,15 @@ static DWORD WINAPI CountRows(void* first_row) {
   return 0;
 }
 
-static BOOL CountTerrain(void) {
+static BOOL MakeAndCountLand(void) {
   HANDLE threads[kThreads];
   InitializeCriticalSection(&counting);
+  land_made = CreateEventA(NULL, 1, 0, NULL);
   for (int i = 0; i < kThreads; ++i) {
     threads[i] = CreateThread(NULL, 0, CountRows, (void*)i, 0, NULL);
   }
+  MakeMap(&game.map, kSeed);
+  SetEvent(land_made);
   int tiles = 0;
   for (int i = 0; i < kThreads; ++i) {
     WaitForSingleObject(threads[i], INFINITE);
@@ -80,8 +85,7 @@ static __attribute__((noinline)) void PresentFrame(void) {
 
 int start(void) {
   SetDisplayMode(800, 600, 1, 0);
-  MakeMap(&game.map, kSeed);
-  if (!CountTerrain()) return 1;
+  if (!MakeAndCountLand()) return 1;
 
   if (LoadGame(ReadSavedGame())) {
     Log("the journey goes on after %d days\n", game.day);

@@ -3,6 +3,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <map>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -95,16 +96,17 @@ bool IsWaitable(KObject::Type type) {
          type == KObject::Type::Semaphore || type == KObject::Type::Thread;
 }
 
-// Lets the thread through when its objects allow it now; gives the wait's result or kWaitTimeout.
-uint32_t TryTake(std::span<const std::shared_ptr<Waitable>> objects, bool wait_all, uint32_t tid) {
+// Lets the thread through if its objects allow it now, and gives the wait's result.
+std::optional<uint32_t> TryTake(std::span<const std::shared_ptr<Waitable>> objects, bool wait_all,
+                                uint32_t tid) {
   const auto signalled = [tid](const auto& object) { return object->Signalled(tid); };
   if (wait_all) {
-    if (!std::ranges::all_of(objects, signalled)) return kWaitTimeout;
+    if (!std::ranges::all_of(objects, signalled)) return {};
     for (const auto& object : objects) object->Acquire(tid);
     return kWaitObject0;
   }
   const auto first = std::ranges::find_if(objects, signalled);
-  if (first == objects.end()) return kWaitTimeout;
+  if (first == objects.end()) return {};
   (*first)->Acquire(tid);
   return kWaitObject0 + static_cast<uint32_t>(first - objects.begin());
 }
@@ -123,8 +125,8 @@ uint32_t WaitObjects(std::span<const std::shared_ptr<Waitable>> objects, bool wa
 
   std::unique_lock lock(g_wait_mu);
   for (const auto& object : objects) object->Waiting(tid, true);
-  uint32_t result = TryTake(objects, wait_all, tid);
-  while (result == kWaitTimeout && timeout_ms != 0) {
+  std::optional<uint32_t> result = TryTake(objects, wait_all, tid);
+  while (!result && timeout_ms != 0) {
     if (timeout_ms == kInfinite) {
       g_wait_cv.wait(lock);
     } else if (g_wait_cv.wait_until(lock, deadline) == std::cv_status::timeout) {
@@ -133,7 +135,7 @@ uint32_t WaitObjects(std::span<const std::shared_ptr<Waitable>> objects, bool wa
     result = TryTake(objects, wait_all, tid);
   }
   for (const auto& object : objects) object->Waiting(tid, false);
-  return result;
+  return result.value_or(kWaitTimeout);
 }
 
 std::shared_ptr<Waitable> AsWaitable(uint32_t handle) {
