@@ -7,7 +7,6 @@
 #include "platform/host_process.h"
 
 namespace qv {
-
 namespace {
 
 constexpr std::string_view kInstallMode = "--install-auto=";

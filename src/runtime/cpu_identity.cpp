@@ -9,7 +9,6 @@
 #include "runtime/thread.h"
 
 namespace recomp {
-
 namespace {
 
 struct CpuidResult {

@@ -16,7 +16,6 @@
 #include "runtime/thread.h"
 
 namespace recomp {
-
 namespace {
 
 constexpr int kMaxGuestFrames = 24;
@@ -127,5 +126,4 @@ void FatalReport(const char* message) {
 [[maybe_unused]] const bool g_installed = (g_fatal_report = FatalReport, true);
 
 }  // namespace
-
 }  // namespace recomp

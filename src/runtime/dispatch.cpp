@@ -12,7 +12,6 @@
 #include "runtime/thread.h"
 
 namespace recomp {
-
 namespace {
 
 // The translated functions of one image's code section, one entry for each of its bytes, so that a

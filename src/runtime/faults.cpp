@@ -12,7 +12,6 @@
 #include "runtime/thread.h"
 
 namespace recomp {
-
 namespace {
 
 // A handler that faults whenever it handles a fault would otherwise go on until the stack is gone.

@@ -6,7 +6,6 @@
 #include "runtime/process.h"
 
 namespace recomp {
-
 namespace {
 
 bool IsReadable(uint32_t address, uint32_t size) {

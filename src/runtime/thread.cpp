@@ -22,7 +22,6 @@
 #include "runtime/process.h"
 
 namespace recomp {
-
 namespace {
 
 constexpr uint64_t kMinimumGuestStack = 0x100000;

@@ -6,7 +6,6 @@
 #include "runtime/pe_image.h"
 
 namespace recomp::unwind {
-
 namespace {
 
 // A function entry: the addresses of its begin, its end and its unwind data from the image's base.

@@ -14,7 +14,6 @@
 #include "temp_folder.h"
 
 namespace recomp {
-
 namespace {
 
 constexpr gaddr kImageBase = 0x400000;

@@ -4,7 +4,6 @@
 #include <ctime>
 
 namespace recomp::platform {
-
 namespace {
 
 constexpr uint64_t kSecond = 1'000'000'000;

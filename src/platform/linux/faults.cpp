@@ -9,7 +9,6 @@
 #include <initializer_list>
 
 namespace recomp::platform {
-
 namespace {
 
 FaultHandler g_on_fault = nullptr;

@@ -11,7 +11,6 @@
 #endif
 
 namespace recomp::platform {
-
 namespace {
 
 volatile sig_atomic_t g_late_exit_code = 0;

@@ -14,7 +14,6 @@
 #endif
 
 namespace recomp::platform {
-
 namespace {
 
 void* ThreadMain(void* start) {

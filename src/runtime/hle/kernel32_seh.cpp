@@ -17,7 +17,6 @@
 #include "runtime/thread.h"
 
 namespace recomp::hle {
-
 namespace {
 
 constexpr uint32_t kAccessViolation = 0xC0000005;

@@ -14,7 +14,6 @@
 #include "runtime/thread.h"
 
 namespace recomp::hle::seh64 {
-
 namespace {
 
 struct Context {
@@ -318,5 +317,4 @@ const Registrar r_RtlVirtualUnwind("kernel32.dll", "RtlVirtualUnwind", 8, hle_Rt
                                    kAlso64);
 
 }  // namespace
-
 }  // namespace recomp::hle::seh64
