@@ -25,17 +25,17 @@ void WriteRegisters(std::FILE* out, const Ctx& ctx) {
   Flags flags;
   UnpackEFlags(flags, ctx.eflags);
   if (g_proc && g_proc->x64) {
-    const auto word = [](uint64_t value) { return static_cast<unsigned long long>(value); };
     std::fprintf(out,
                  "  rax=%016llX rcx=%016llX rdx=%016llX rbx=%016llX\n"
                  "  rsp=%016llX rbp=%016llX rsi=%016llX rdi=%016llX\n"
                  "  r8 =%016llX r9 =%016llX r10=%016llX r11=%016llX\n"
                  "  r12=%016llX r13=%016llX r14=%016llX r15=%016llX\n"
                  "  flags: cf=%d zf=%d sf=%d of=%d df=%d  mxcsr=%04X\n",
-                 word(ctx.rax), word(ctx.rcx), word(ctx.rdx), word(ctx.rbx), word(ctx.rsp),
-                 word(ctx.rbp), word(ctx.rsi), word(ctx.rdi), word(ctx.r8), word(ctx.r9),
-                 word(ctx.r10), word(ctx.r11), word(ctx.r12), word(ctx.r13), word(ctx.r14),
-                 word(ctx.r15), flags.cf, flags.zf, flags.sf, flags.of, flags.df, ctx.mxcsr);
+                 Printable(ctx.rax), Printable(ctx.rcx), Printable(ctx.rdx), Printable(ctx.rbx),
+                 Printable(ctx.rsp), Printable(ctx.rbp), Printable(ctx.rsi), Printable(ctx.rdi),
+                 Printable(ctx.r8), Printable(ctx.r9), Printable(ctx.r10), Printable(ctx.r11),
+                 Printable(ctx.r12), Printable(ctx.r13), Printable(ctx.r14), Printable(ctx.r15),
+                 flags.cf, flags.zf, flags.sf, flags.of, flags.df, ctx.mxcsr);
   } else {
     std::fprintf(out,
                  "  eax=%08X ecx=%08X edx=%08X ebx=%08X\n"
@@ -77,8 +77,7 @@ void WriteStack64(std::FILE* out, const Ctx& ctx) {
     if (!g_proc->mem.IsCommitted(ctx.rsp + offset)) break;
     const uint64_t word = Rd64(ctx.rsp + offset);
     if (!ImageAt(word)) continue;
-    std::fprintf(out, "    [rsp+%04llX] %016llX\n", static_cast<unsigned long long>(offset),
-                 static_cast<unsigned long long>(word));
+    std::fprintf(out, "    [rsp+%04llX] %016llX\n", Printable(offset), Printable(word));
     ++lines;
   }
 }

@@ -34,10 +34,6 @@ CodeRange g_exe;
 std::vector<CodeRange> g_dlls;
 gaddr g_thunk_base = kLayout32.thunk_base;
 
-unsigned long long Printable(gaddr address) {
-  return address;
-}
-
 CodeRange CodeOf(const PeImage& image) {
   CodeRange code;
   for (const PeSection& section : image.sections) {

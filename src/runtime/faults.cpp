@@ -36,8 +36,7 @@ bool OfferToGuest(Thread& thread, bool write, uint32_t address) {
   } catch (const GuestResume& jump) {
     if (g_trace) {
       TraceF("  resume from a fault: to %08llX in frame %08llX (from %08llX)\n",
-             static_cast<unsigned long long>(jump.target),
-             static_cast<unsigned long long>(jump.ebp), static_cast<unsigned long long>(jump.from));
+             Printable(jump.target), Printable(jump.ebp), Printable(jump.from));
     }
     throw;
   }
@@ -63,8 +62,7 @@ bool OnFault(const platform::FaultContext& fault) {
   }
   LimitReportTime();
   FatalF("access violation: %s of guest address %08llX by %s", fault.write ? "write" : "read",
-         static_cast<unsigned long long>(address),
-         in_guest_code ? "the guest, and no handler took it" : "host code");
+         Printable(address), in_guest_code ? "the guest, and no handler took it" : "host code");
 }
 
 void OnCrash(const char* what) {

@@ -5,6 +5,8 @@
 #include <cstring>
 #include <iterator>
 
+#include "runtime/log.h"
+
 namespace recomp {
 namespace {
 
@@ -95,9 +97,8 @@ void GuestAllocator::Record(gaddr base, uint64_t size) {
   reserved_ += size;
   if (reserved_ < reserved_peak_ + kReportStep && reserved_peak_ != 0) return;
   reserved_peak_ = reserved_;
-  std::fprintf(stderr, "guest memory: %llu MiB reserved (of %llu)\n",
-               static_cast<unsigned long long>(reserved_ / kMiB),
-               static_cast<unsigned long long>((hi_ - lo_) / kMiB));
+  std::fprintf(stderr, "guest memory: %llu MiB reserved (of %llu)\n", Printable(reserved_ / kMiB),
+               Printable((hi_ - lo_) / kMiB));
 }
 
 bool GuestAllocator::Commit(gaddr va, uint64_t size, Prot prot) {

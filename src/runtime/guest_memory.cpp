@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "platform/virtual_memory.h"
+#include "runtime/log.h"
 
 namespace recomp {
 namespace {
@@ -58,8 +59,7 @@ bool GuestMemory::Reserve(unsigned bits) {
     std::perror("GuestMemory::Reserve mmap");
     std::fprintf(stderr,
                  "GuestMemory: %llu MiB asked; the host gives about %llu MiB in one piece\n",
-                 static_cast<unsigned long long>(size / kMiB),
-                 static_cast<unsigned long long>(LargestReservation(reserved) / kMiB));
+                 Printable(size / kMiB), Printable(LargestReservation(reserved) / kMiB));
     return false;
   }
 

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "platform/virtual_memory.h"
+#include "runtime/log.h"
 
 namespace recomp::lazy {
 namespace {
@@ -76,8 +77,7 @@ bool HandleFault(gaddr va) {
 Region::Region(GuestMemory& memory, gaddr va, uint32_t size)
     : memory_(memory), va_(va), size_(size), page_size_(static_cast<uint32_t>(memory.host_page())) {
   if (va % page_size_ == 0 && size % page_size_ == 0) return;
-  std::fprintf(stderr, "lazy::Region %08llX+%X is not host-page aligned\n",
-               static_cast<unsigned long long>(va), size);
+  std::fprintf(stderr, "lazy::Region %08llX+%X is not host-page aligned\n", Printable(va), size);
   std::abort();
 }
 

@@ -1,6 +1,8 @@
 // The log is the process's standard error. Formats end with their own line feed.
 #pragma once
 
+#include <cstdint>
+
 namespace recomp {
 
 // Callers test this before they call TraceF, so that nothing is formatted while tracing is off.
@@ -17,5 +19,11 @@ inline constexpr int kFatalExitCode = 3;
 
 void WarnF(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void TraceF(const char* format, ...) __attribute__((format(printf, 1, 2)));
+
+// An address or a size for the formats "%llX" and "%llu": the type of 64-bit numbers differs
+// between hosts.
+constexpr unsigned long long Printable(uint64_t value) {
+  return value;
+}
 
 }  // namespace recomp

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "runtime/guest_memory.h"
+#include "runtime/log.h"
 #include "runtime/process.h"
 
 namespace recomp {
@@ -248,8 +249,7 @@ void Loader::CommitImage() {
     if (!memory_.IsCommitted(page)) continue;
     char text[80];
     std::snprintf(text, sizeof text, "image range %08llX-%08llX is already in use",
-                  static_cast<unsigned long long>(start),
-                  static_cast<unsigned long long>(start + size));
+                  Printable(start), Printable(start + size));
     throw Refusal{text};
   }
   if (!memory_.Commit(start, size, Prot::RW)) throw Refusal{"cannot commit image range"};

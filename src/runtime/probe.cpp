@@ -46,7 +46,7 @@ std::string Describe(uint32_t word) {
 }  // namespace
 
 void Probe(Ctx& ctx, gaddr va, const char* name) {
-  const auto address = static_cast<unsigned long long>(va);
+  const auto address = Printable(va);
   if (g_proc->x64) {
     FatalF("probe %s at %08llX: probes are not supported in x64 guests yet", name, address);
   }

@@ -135,9 +135,8 @@ const char* HostFpFault() {
 }
 
 [[noreturn]] void UnclaimedJump(const GuestResume& jump) {
-  FatalF("no frame %08llX for the guest jump from %08llX to %08llX",
-         static_cast<unsigned long long>(jump.ebp), static_cast<unsigned long long>(jump.from),
-         static_cast<unsigned long long>(jump.target));
+  FatalF("no frame %08llX for the guest jump from %08llX to %08llX", Printable(jump.ebp),
+         Printable(jump.from), Printable(jump.target));
 }
 
 void Spawn(std::function<void()> body) {
@@ -192,7 +191,7 @@ Thread& CreateGuestThread(uint64_t stack_size) {
   stack_size = (stack_size + kGuestPage - 1) & ~(kGuestPage - 1);
   thread->stack_lo = g_proc->vm.Reserve(0, stack_size, false);
   if (thread->stack_lo == 0 || !g_proc->vm.Commit(thread->stack_lo, stack_size, Prot::RW)) {
-    FatalF("cannot reserve a %llu byte guest stack", static_cast<unsigned long long>(stack_size));
+    FatalF("cannot reserve a %llu byte guest stack", Printable(stack_size));
   }
   thread->stack_hi = thread->stack_lo + stack_size;
   thread->teb = PlaceTeb();

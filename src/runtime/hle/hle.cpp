@@ -66,8 +66,8 @@ const Slot& SlotAt(gaddr thunk, gaddr return_address) {
                          ? g_slot_table[offset / kSlotSize].load(std::memory_order_acquire)
                          : nullptr;
   if (!slot) {
-    FatalF("call to unknown thunk %08llX (return address %08llX)",
-           static_cast<unsigned long long>(thunk), static_cast<unsigned long long>(return_address));
+    FatalF("call to unknown thunk %08llX (return address %08llX)", Printable(thunk),
+           Printable(return_address));
   }
   return *slot;
 }
@@ -83,12 +83,11 @@ void TraceCall(const Ctx& ctx, const Slot& slot, gaddr return_address) {
   std::string args;
   for (int32_t i = 0; i < std::min(slot.def->nargs, kMostShown); ++i) {
     char text[24];
-    std::snprintf(text, sizeof text, i == 0 ? "%llX" : ", %llX",
-                  static_cast<unsigned long long>(Arg(ctx, i)));
+    std::snprintf(text, sizeof text, i == 0 ? "%llX" : ", %llX", Printable(Arg(ctx, i)));
     args += text;
   }
   TraceF("[%04X] %s!%s(%s) from %08llX\n", CurrentThread()->tid, slot.dll.c_str(),
-         slot.name.c_str(), args.c_str(), static_cast<unsigned long long>(return_address));
+         slot.name.c_str(), args.c_str(), Printable(return_address));
 }
 
 uint64_t RunHandler(Ctx& ctx, const Slot& slot) {
@@ -138,20 +137,20 @@ void CallThunk(Ctx& ctx, gaddr thunk) {
   const Slot& slot = SlotAt(thunk, return_address);
   if (!slot.def) {
     FatalF("unimplemented import %s!%s called (return address %08llX)", slot.dll.c_str(),
-           slot.name.c_str(), static_cast<unsigned long long>(return_address));
+           slot.name.c_str(), Printable(return_address));
   }
   const bool x64 = g_proc->x64;
   if (x64 && !slot.def->x64) {
     FatalF(
         "import %s!%s called from x64 code: its handler is not audited for x64 guests "
         "(return address %08llX)",
-        slot.dll.c_str(), slot.name.c_str(), static_cast<unsigned long long>(return_address));
+        slot.dll.c_str(), slot.name.c_str(), Printable(return_address));
   }
   const bool traced = Traced(slot);
   if (traced) TraceCall(ctx, slot, return_address);
   const uint64_t result = RunHandler(ctx, slot);
   if (traced) {
-    TraceF("[%04X]   -> %llX\n", CurrentThread()->tid, static_cast<unsigned long long>(result));
+    TraceF("[%04X]   -> %llX\n", CurrentThread()->tid, Printable(result));
   }
   if (x64) {
     ctx.rsp += 8;

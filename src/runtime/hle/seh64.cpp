@@ -67,8 +67,7 @@ class Scratch {
     constexpr uint64_t kNeededStack = 0x10000;
     constexpr uint64_t kHomeSlots = 0x40;
     if (base_ < CurrentThread()->stack_lo + kNeededStack) {
-      FatalF("guest stack exhausted dispatching an exception (rsp %08llx)",
-             static_cast<unsigned long long>(rsp_));
+      FatalF("guest stack exhausted dispatching an exception (rsp %08llx)", Printable(rsp_));
     }
     ctx_.rsp = base_ - kHomeSlots;
   }
@@ -137,10 +136,6 @@ uint32_t CallHandler(Ctx& ctx, Frame& frame, gaddr record, gaddr raise_context, 
 
 void AddFlags(gaddr record, uint32_t flags) {
   Wr32(record + kExceptionFlags, Rd32(record + kExceptionFlags) | flags);
-}
-
-unsigned long long Printable(uint64_t value) {
-  return value;
 }
 
 }  // namespace
