@@ -11,11 +11,12 @@
 #include "runtime/guest_memory.h"
 #include "runtime/log.h"
 #include "runtime/process.h"
+#include "runtime/unwind.h"
 
 namespace recomp {
 namespace {
 
-// Where the fields stand; all offsets are in bytes.
+// Where the fields stand. Addresses in the file (RVAs) count from the image's base.
 constexpr uint16_t kMzSignature = 0x5A4D;
 constexpr uint64_t kNewHeaderOffset = 60;
 
@@ -46,12 +47,52 @@ constexpr uint64_t kDirectories64 = 112;
 
 enum DirectoryIndex { kExports = 0, kImports = 1, kExceptions = 3, kRelocations = 5, kTls = 9 };
 
-constexpr uint64_t kSectionHeaderSize = 40;
+struct SectionHeader {
+  char name[8];
+  uint32_t virtual_size;
+  uint32_t rva;
+  uint32_t raw_size;
+  uint32_t raw_offset;
+  uint32_t unused[3];
+  uint32_t characteristics;
+};
+static_assert(sizeof(SectionHeader) == 40);
 constexpr uint32_t kSectionWritable = 0x80000000;
 
+struct ImportDescriptor {
+  uint32_t lookup_table;  // 0 where the linker wrote the address table only
+  uint32_t unused[2];
+  uint32_t dll_name;
+  uint32_t address_table;
+};
+static_assert(sizeof(ImportDescriptor) == 20);
+
+struct ExportDirectory {
+  uint32_t unused[4];
+  uint32_t first_ordinal;
+  uint32_t function_count;
+  uint32_t name_count;
+  uint32_t functions;
+  uint32_t names;
+  uint32_t name_indices;  // into the functions, in the order of the names
+};
+static_assert(sizeof(ExportDirectory) == 40);
+
+// Then the relocations of one page, 16 bits each.
+struct RelocationBlock {
+  uint32_t page;
+  uint32_t size;  // with this header
+};
 constexpr uint16_t kRelocationPadding = 0;
 constexpr uint16_t kRelocation32 = 3;
 constexpr uint16_t kRelocation64 = 10;
+
+// Of a 64-bit image's exception directory.
+struct FunctionEntry {
+  uint32_t begin;
+  uint32_t end;
+  uint32_t unwind;
+};
 
 // What a sound image never exceeds. Without these bounds a small damaged file, whose tables all
 // point at the same names, could ask for more memory than the host has.
@@ -261,30 +302,27 @@ void Loader::CopyHeaders() {
 }
 
 void Loader::CopySections() {
-  if (!file_.Holds(section_table_, section_count_ * kSectionHeaderSize)) {
+  if (!file_.Holds(section_table_, section_count_ * sizeof(SectionHeader))) {
     throw Refusal{"section table runs past end of file"};
   }
   for (unsigned i = 0; i < section_count_; ++i) {
-    const uint64_t header = section_table_ + i * kSectionHeaderSize;
-    const char* name = file_.At(header);
-    const uint32_t vsize = file_.Get<uint32_t>(header + 8);
-    const uint32_t rva = file_.Get<uint32_t>(header + 12);
-    const uint32_t raw_size = file_.Get<uint32_t>(header + 16);
-    const uint32_t raw_offset = file_.Get<uint32_t>(header + 20);
+    const auto header = file_.Get<SectionHeader>(section_table_ + i * sizeof(SectionHeader));
+    const uint32_t vsize = header.virtual_size;
 
     PeSection section;
-    section.name.assign(name, strnlen(name, 8));
-    section.va = image_.image_base + rva;
+    section.name.assign(header.name, strnlen(header.name, sizeof header.name));
+    section.va = image_.image_base + header.rva;
     section.vsize = vsize;
-    section.characteristics = file_.Get<uint32_t>(header + 36);
+    section.characteristics = header.characteristics;
 
-    const uint32_t length = vsize != 0 ? std::min(vsize, raw_size) : raw_size;
-    if (!file_.Holds(raw_offset, length)) {
+    const uint32_t length = vsize != 0 ? std::min(vsize, header.raw_size) : header.raw_size;
+    if (!file_.Holds(header.raw_offset, length)) {
       throw Refusal{"section " + section.name + " runs past end of file"};
     }
     const std::string topic = "the range of section " + section.name;
-    uint8_t* target = Mapped(memory_, image_, topic.c_str()).At(rva, std::max(vsize, length));
-    std::memcpy(target, file_.At(raw_offset), length);
+    uint8_t* target =
+        Mapped(memory_, image_, topic.c_str()).At(header.rva, std::max(vsize, length));
+    std::memcpy(target, file_.At(header.raw_offset), length);
     image_.sections.push_back(std::move(section));
   }
 }
@@ -298,10 +336,9 @@ void Loader::Relocate() {
   const uint64_t distance = image_.image_base - image_.preferred_base;
   const uint64_t end = uint64_t{directory.rva} + directory.size;
   for (uint64_t block = directory.rva; block < end;) {
-    const uint32_t page = mapped.Get<uint32_t>(block);
-    const uint32_t size = mapped.Get<uint32_t>(block + 4);
-    if (size < 8) break;
-    for (uint64_t entry = block + 8; entry + 2 <= block + size; entry += 2) {
+    const auto [page, size] = mapped.Get<RelocationBlock>(block);
+    if (size < sizeof(RelocationBlock)) break;
+    for (uint64_t entry = block + sizeof(RelocationBlock); entry + 2 <= block + size; entry += 2) {
       const uint16_t value = mapped.Get<uint16_t>(entry);
       const uint64_t target = uint64_t{page} + (value & 0xFFF);
       const uint16_t type = value >> 12;
@@ -330,13 +367,12 @@ void Loader::BindImports(const PeImage::BindFn& bind) {
 
   const Mapped mapped(memory_, image_, "the import table");
   const uint64_t pointer = image_.x64 ? 8 : 4;
-  for (uint64_t descriptor = directory.rva;; descriptor += 20) {
-    const uint32_t name_rva = mapped.Get<uint32_t>(descriptor + 12);
-    if (name_rva == 0) break;
-    const std::string dll = mapped.Name(name_rva);
-    uint64_t slot = mapped.Get<uint32_t>(descriptor + 16);
-    uint64_t lookup = mapped.Get<uint32_t>(descriptor);
-    if (lookup == 0) lookup = slot;
+  for (uint64_t next = directory.rva;; next += sizeof(ImportDescriptor)) {
+    const auto descriptor = mapped.Get<ImportDescriptor>(next);
+    if (descriptor.dll_name == 0) break;
+    const std::string dll = mapped.Name(descriptor.dll_name);
+    uint64_t slot = descriptor.address_table;
+    uint64_t lookup = descriptor.lookup_table != 0 ? descriptor.lookup_table : slot;
 
     while (const uint64_t wanted = mapped.GetPointer(lookup, image_.x64)) {
       const bool by_ordinal = wanted >> (8 * pointer - 1) != 0;
@@ -361,24 +397,21 @@ void Loader::ListExports() {
   if (directory.size == 0) return;
 
   const Mapped mapped(memory_, image_, "the export table");
-  const uint32_t first_ordinal = mapped.Get<uint32_t>(directory.rva + uint64_t{16});
-  const uint32_t function_count = mapped.Get<uint32_t>(directory.rva + uint64_t{20});
-  const uint32_t name_count = mapped.Get<uint32_t>(directory.rva + uint64_t{24});
-  const uint64_t functions = mapped.Get<uint32_t>(directory.rva + uint64_t{28});
-  const uint64_t names = mapped.Get<uint32_t>(directory.rva + uint64_t{32});
-  const uint64_t name_indices = mapped.Get<uint32_t>(directory.rva + uint64_t{36});
-  if (function_count > kMostExports || name_count > kMostExports) mapped.Refuse();
+  const auto exports = mapped.Get<ExportDirectory>(directory.rva);
+  if (exports.function_count > kMostExports || exports.name_count > kMostExports) mapped.Refuse();
 
-  std::vector<std::string> name_of(function_count);
-  for (uint64_t i = 0; i < name_count; ++i) {
-    const uint16_t index = mapped.Get<uint16_t>(name_indices + 2 * i);
-    if (index < function_count) name_of[index] = mapped.Name(mapped.Get<uint32_t>(names + 4 * i));
+  std::vector<std::string> names(exports.function_count);
+  for (uint64_t i = 0; i < exports.name_count; ++i) {
+    const uint16_t index = mapped.Get<uint16_t>(exports.name_indices + 2 * i);
+    if (index >= exports.function_count) continue;
+    names[index] = mapped.Name(mapped.Get<uint32_t>(exports.names + 4 * i));
   }
-  for (uint32_t i = 0; i < function_count; ++i) {
-    const uint32_t rva = mapped.Get<uint32_t>(functions + 4 * uint64_t{i});
+  for (uint32_t i = 0; i < exports.function_count; ++i) {
+    const uint32_t rva = mapped.Get<uint32_t>(exports.functions + 4 * uint64_t{i});
     // An address inside the directory is the text of a forwarder.
     if (rva == 0 || rva - directory.rva < directory.size) continue;
-    image_.exports.push_back({std::move(name_of[i]), first_ordinal + i, image_.image_base + rva});
+    image_.exports.push_back(
+        {std::move(names[i]), exports.first_ordinal + i, image_.image_base + rva});
   }
 }
 
@@ -407,21 +440,20 @@ void Loader::ReadTls() {
 void Loader::ListFunctions() {
   const Directory directory = FindDirectory(kExceptions);
   const Mapped mapped(memory_, image_, "the exception directory");
-  constexpr uint64_t kEntrySize = 12;
-  constexpr uint8_t kChained = 4;
   const uint64_t end = uint64_t{directory.rva} + directory.size;
-  for (uint64_t entry = directory.rva; entry + kEntrySize <= end; entry += kEntrySize) {
-    const uint32_t begin = mapped.Get<uint32_t>(entry);
-    if (begin == 0) continue;
-    const uint32_t unwind = mapped.Get<uint32_t>(entry + 8);
-    PeFunction function;
-    function.entry = image_.image_base + entry;
-    function.begin = image_.image_base + begin;
-    function.end = image_.image_base + mapped.Get<uint32_t>(entry + 4);
-    function.unwind = image_.image_base + (unwind & ~1u);
+  for (uint64_t next = directory.rva; next + sizeof(FunctionEntry) <= end;
+       next += sizeof(FunctionEntry)) {
+    const auto entry = mapped.Get<FunctionEntry>(next);
+    if (entry.begin == 0) continue;
     // With bit 0 set, the address is that of another entry instead of unwind information.
-    function.flags = (unwind & 1) != 0 ? kChained : mapped.Get<uint8_t>(unwind) >> 3;
-    image_.functions.push_back(function);
+    const bool chained = (entry.unwind & 1) != 0;
+    image_.functions.push_back(
+        {.entry = image_.image_base + next,
+         .begin = image_.image_base + entry.begin,
+         .end = image_.image_base + entry.end,
+         .unwind = image_.image_base + (entry.unwind & ~1u),
+         .flags = chained ? unwind::kChained
+                          : static_cast<uint8_t>(mapped.Get<uint8_t>(entry.unwind) >> 3)});
   }
 }
 
