@@ -223,6 +223,10 @@ T Peek(uint32_t address) {
 // message that standard exceptions keep behind their vtable pointer.
 std::string DescribeCxxException(const Exception& exception) {
   constexpr uint32_t kMostTypes = 8;
+  constexpr uint32_t kThrowInfoTypes = 12;  // a count, then the types
+  constexpr uint32_t kTypeDescriptor = 4;
+  constexpr uint32_t kDescriptorName = 8;
+  constexpr uint32_t kObjectMessage = 4;
   if (exception.code != kCxxException || exception.count <= 2) return {};
   const uint32_t object = exception.parameters[1];
   const uint32_t throw_info = exception.parameters[2];
@@ -231,25 +235,28 @@ std::string DescribeCxxException(const Exception& exception) {
   char head[48];
   std::snprintf(head, sizeof head, " C++ object %08X, types:", object);
   std::string description = head;
-  const uint32_t types = Peek<uint32_t>(throw_info + 12);
+  const uint32_t types = Peek<uint32_t>(throw_info + kThrowInfoTypes);
   for (uint32_t i = 1; i <= std::min(Peek<uint32_t>(types), kMostTypes); ++i) {
     const uint32_t type = Peek<uint32_t>(types + 4 * i);
-    const uint32_t descriptor = type ? Peek<uint32_t>(type + 4) : 0;
+    const uint32_t descriptor = type ? Peek<uint32_t>(type + kTypeDescriptor) : 0;
     description += ' ';
-    description += descriptor ? GuestText(descriptor + 8, 128) : "?";
+    description += descriptor ? GuestText(descriptor + kDescriptorName, 128) : "?";
   }
   if (object != 0) {
-    const std::string message = GuestText(Peek<uint32_t>(object + 4), 256);
+    const std::string message = GuestText(Peek<uint32_t>(object + kObjectMessage), 256);
     if (!message.empty()) description += "; text: \"" + message + '"';
   }
   return description;
 }
 
 uint64_t RaiseException64(Ctx& c) {
-  const uint32_t count = Arg(c, 3) != 0 ? std::min(Arg32(c, 2), kMaxParameters) : 0;
-  std::array<uint64_t, kMaxParameters> values{};
-  for (uint32_t i = 0; i < count; ++i) values[i] = Rd64(Arg(c, 3) + 8 * i);
-  seh64::Raise(c, Arg32(c, 0), Arg32(c, 1), values.data(), count, seh64::AtReturn(c));
+  const uint32_t code = Arg32(c, 0);
+  const uint32_t flags = Arg32(c, 1);
+  const gaddr values = Arg(c, 3);
+  const uint32_t count = values != 0 ? std::min(Arg32(c, 2), kMaxParameters) : 0;
+  std::array<uint64_t, kMaxParameters> parameters{};
+  for (uint32_t i = 0; i < count; ++i) parameters[i] = Rd64(values + 8 * i);
+  seh64::Raise(c, code, flags, parameters.data(), count, seh64::AtReturn(c));
   return c.rax;
 }
 
@@ -302,7 +309,8 @@ uint64_t hle_RtlUnwind(Ctx& c) {
 const Registrar r_RtlUnwind("kernel32.dll", "RtlUnwind", 4, hle_RtlUnwind);
 
 uint64_t hle_UnhandledExceptionFilter(Ctx& c) {
-  const auto exception = Peek<Exception>(Peek<uint32_t>(Arg32(c, 0)));
+  const uint32_t pointers = Arg32(c, 0);  // to the record and the context
+  const auto exception = Peek<Exception>(Peek<uint32_t>(pointers));
   FatalF("UnhandledExceptionFilter: exception %08X at %08X%s", exception.code, exception.address,
          DescribeCxxException(exception).c_str());
 }

@@ -72,7 +72,7 @@ class Scratch {
     ctx_.rsp = base_ - kHomeSlots;
   }
 
-  gaddr operator+(uint64_t offset) const { return base_ + offset; }
+  gaddr base() const { return base_; }
   void Leave() const { ctx_.rsp = rsp_; }
 
  private:
@@ -80,7 +80,13 @@ class Scratch {
   const uint64_t rsp_;
   const gaddr base_;
 };
+
+// What the records take there.
+constexpr uint64_t kRecordRoom = 0x100;
+constexpr uint64_t kContextRoom = 0x500;
+constexpr uint64_t kRaiseScratch = 0x1100;
 constexpr uint64_t kUnwindScratch = 0x900;
+static_assert(sizeof(ExceptionRecord<uint64_t>) <= kRecordRoom && sizeof(Context) <= kContextRoom);
 
 class DispatchingScope {
  public:
@@ -124,11 +130,11 @@ std::optional<Frame> FrameAt(unwind::Regs regs, uint8_t handler_types) {
   return {};
 }
 
-// Both records are written at the given addresses.
-uint32_t CallHandler(Ctx& ctx, Frame& frame, gaddr record, gaddr raise_context, gaddr work_context,
-                     gaddr dispatcher_context) {
-  WriteContext(work_context, frame.caller, ctx);
-  frame.about.context = work_context;
+// `work` is where the handler's own records go: the caller's context and, behind it, the function.
+uint32_t CallHandler(Ctx& ctx, Frame& frame, gaddr record, gaddr raise_context, gaddr work) {
+  const gaddr dispatcher_context = work + kContextRoom;
+  WriteContext(work, frame.caller, ctx);
+  frame.about.context = work;
   Wr(dispatcher_context, frame.about);
   return static_cast<uint32_t>(CallGuest(
       ctx, frame.about.handler, {record, frame.about.frame, raise_context, dispatcher_context}));
@@ -179,9 +185,9 @@ void Raise(Ctx& ctx, uint32_t code, uint32_t flags, const uint64_t* parameters, 
   exception.count = std::min(count, kMaxParameters);
   std::copy_n(parameters, exception.count, exception.parameters.begin());
 
-  const Scratch scratch(ctx, 0x1100);
-  const gaddr record = scratch + 0;
-  const gaddr raise_context = scratch + 0x100;
+  const Scratch scratch(ctx, kRaiseScratch);
+  const gaddr record = scratch.base();
+  const gaddr raise_context = record + kRecordRoom;
   Wr(record, exception);
   WriteContext(raise_context, regs, ctx);
   if (g_trace) {
@@ -199,7 +205,7 @@ void Raise(Ctx& ctx, uint32_t code, uint32_t flags, const uint64_t* parameters, 
     }
     at = frame->caller;
     if (frame->about.handler == 0) continue;
-    disposition = CallHandler(ctx, *frame, record, raise_context, scratch + 0x600, scratch + 0xB00);
+    disposition = CallHandler(ctx, *frame, record, raise_context, raise_context + kContextRoom);
     if (disposition > kContinueSearch) {
       FatalF("x64 exception %08X: handler %08llX returned disposition %u", code,
              Printable(frame->about.handler), disposition);
@@ -236,7 +242,7 @@ unwind::Regs UnwindBelow(Ctx& ctx, gaddr record, gaddr target_frame) {
     }
     at = frame->caller;
     if (frame->about.handler != 0) {
-      CallHandler(ctx, *frame, record, raise_context, scratch + 0, scratch + 0x500);
+      CallHandler(ctx, *frame, record, raise_context, scratch.base());
     }
   }
 }
@@ -248,7 +254,7 @@ void UnwindTo(Ctx& ctx, gaddr record, gaddr target_frame, gaddr target_ip, uint6
     const Scratch scratch(ctx, kUnwindScratch);
     AddFlags(record, kTargetUnwind);
     frame->about.target_ip = target_ip;
-    CallHandler(ctx, *frame, record, Current()->context, scratch + 0, scratch + 0x500);
+    CallHandler(ctx, *frame, record, Current()->context, scratch.base());
   }
   ContinueAt(ctx, inside, target_frame, target_ip, value);
 }

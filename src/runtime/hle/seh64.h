@@ -14,8 +14,8 @@ namespace recomp::hle::seh64 {
 unwind::Regs AtReturn(const Ctx& ctx);
 
 // The guest's CONTEXT record, written whole.
-void WriteContext(gaddr context, const unwind::Regs& regs, const Ctx& ctx);
-unwind::Regs ReadContext(gaddr context);
+void WriteContext(gaddr address, const unwind::Regs& regs, const Ctx& ctx);
+unwind::Regs ReadContext(gaddr address);
 
 // An exception whose handlers are being called.
 struct Dispatching {
