@@ -108,7 +108,7 @@ std::string FindEntry(const std::filesystem::path& folder, std::string_view name
   const std::lock_guard lock(mu);
   Listing& listing = listings[folder.native()];
   if (!listing.settled || listing.changed != changed) listing = ReadListing(folder, changed);
-  const auto found = listing.names.find(ascii::Lower(std::string(name)));
+  const auto found = listing.names.find(ascii::Lower(name));
   return found == listing.names.end() ? std::string() : found->second;
 }
 

@@ -29,14 +29,15 @@ struct Tables {
   std::vector<std::pair<guest::GUID, CreateFn>> classes;
 };
 
-Tables& T() {
+Tables& TheTables() {
   static Tables tables;
   return tables;
 }
 
 Object& Published(uint32_t address, const char* operation) {
-  const auto entry = T().objects.find(address);
-  if (entry == T().objects.end()) FatalF("%s on unknown COM object %08X", operation, address);
+  const auto entry = TheTables().objects.find(address);
+  if (entry == TheTables().objects.end())
+    FatalF("%s on unknown COM object %08X", operation, address);
   return *entry->second;
 }
 
@@ -44,8 +45,8 @@ Object& Published(uint32_t address, const char* operation) {
 
 uint32_t Vtable(const char* dll, const char* interface_name,
                 std::initializer_list<const char*> methods) {
-  const std::lock_guard lock(T().mu);
-  const auto [entry, added] = T().vtables.try_emplace(interface_name, 0);
+  const std::lock_guard lock(TheTables().mu);
+  const auto [entry, added] = TheTables().vtables.try_emplace(interface_name, 0);
   if (!added) return entry->second;
   const auto vtable = static_cast<uint32_t>(MustAllocProcess(4 * methods.size(), false));
   uint32_t word = vtable;
@@ -63,28 +64,28 @@ uint32_t Publish(std::shared_ptr<Object> object, uint32_t vtable) {
   Wr32(block + kBlockTag, kMagic);
   Wr32(block + kBlockSelf, block);
   object->guest = block;
-  const std::lock_guard lock(T().mu);
-  T().objects[block] = std::move(object);
+  const std::lock_guard lock(TheTables().mu);
+  TheTables().objects[block] = std::move(object);
   return block;
 }
 
 std::shared_ptr<Object> Lookup(uint32_t address) {
-  const std::lock_guard lock(T().mu);
-  const auto entry = T().objects.find(address);
-  return entry == T().objects.end() ? nullptr : entry->second;
+  const std::lock_guard lock(TheTables().mu);
+  const auto entry = TheTables().objects.find(address);
+  return entry == TheTables().objects.end() ? nullptr : entry->second;
 }
 
 uint32_t AddRef(uint32_t address) {
-  const std::lock_guard lock(T().mu);
+  const std::lock_guard lock(TheTables().mu);
   return ++Published(address, "AddRef").refs;
 }
 
 uint32_t Release(uint32_t address) {
   std::shared_ptr<Object> last;  // destroyed behind the lock: its destructor may release others
-  const std::lock_guard lock(T().mu);
+  const std::lock_guard lock(TheTables().mu);
   const uint32_t refs = --Published(address, "Release").refs;
   if (refs == 0) {
-    last = std::move(T().objects.extract(address).mapped());
+    last = std::move(TheTables().objects.extract(address).mapped());
     Wr32(address + kBlockVtable, 0);
     Wr32(address + kBlockTag, 0);
     HeapFreeProcess(address);
@@ -93,13 +94,13 @@ uint32_t Release(uint32_t address) {
 }
 
 void RegisterCoClass(const guest::GUID& class_id, CreateFn create) {
-  const std::lock_guard lock(T().mu);
-  T().classes.emplace_back(class_id, create);
+  const std::lock_guard lock(TheTables().mu);
+  TheTables().classes.emplace_back(class_id, create);
 }
 
 CreateFn FindCoClass(uint32_t class_id) {
-  const std::lock_guard lock(T().mu);
-  for (const auto& [id, create] : T().classes) {
+  const std::lock_guard lock(TheTables().mu);
+  for (const auto& [id, create] : TheTables().classes) {
     if (GuidEq(class_id, id)) return create;
   }
   return nullptr;

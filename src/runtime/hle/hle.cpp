@@ -36,7 +36,7 @@ struct Slot {
 };
 
 // A function's static, because registrars of other units may run before this unit's own.
-std::map<Key, Def>& Registry() {
+std::map<Key, Def>& RegisteredHandlers() {
   static std::map<Key, Def> registry;
   return registry;
 }
@@ -105,18 +105,19 @@ gaddr LastErrorField() {
 
 Registrar::Registrar(const char* dll, const char* name, int32_t nargs, Fn fn, bool x64,
                      int32_t priority) {
-  const auto [entry, added] = Registry().try_emplace({dll, name}, Def{nargs, fn, x64, priority});
+  const auto [entry, added] =
+      RegisteredHandlers().try_emplace({dll, name}, Def{nargs, fn, x64, priority});
   // Slots point at the entry, so a replacement takes its place.
   if (!added && entry->second.priority <= priority) entry->second = {nargs, fn, x64, priority};
 }
 
 const Def* FindHandler(const std::string& dll, const std::string& name) {
-  const auto entry = Registry().find({dll, name});
-  return entry == Registry().end() ? nullptr : &entry->second;
+  const auto entry = RegisteredHandlers().find({dll, name});
+  return entry == RegisteredHandlers().end() ? nullptr : &entry->second;
 }
 
 const std::map<Key, Def>& Handlers() {
-  return Registry();
+  return RegisteredHandlers();
 }
 
 gaddr ImportThunk(const std::string& dll, const std::string& name) {

@@ -34,7 +34,7 @@ struct DataDef {
   void (*init)(gaddr);
 };
 
-std::map<Key, DataDef>& DataRegistry() {
+std::map<Key, DataDef>& DataExports() {
   static std::map<Key, DataDef> registry;
   return registry;
 }
@@ -47,7 +47,7 @@ std::map<std::string, std::set<std::string>>& DeclaredExports() {
 }  // namespace
 
 DataExport::DataExport(const char* dll, const char* name, uint32_t size, void (*init)(gaddr)) {
-  DataRegistry()[{dll, name}] = {size, init};
+  DataExports()[{dll, name}] = {size, init};
 }
 
 Exports::Exports(const char* dll, std::initializer_list<const char*> names) {
@@ -55,8 +55,8 @@ Exports::Exports(const char* dll, std::initializer_list<const char*> names) {
 }
 
 gaddr DataAddress(const std::string& dll, const std::string& name) {
-  const auto def = DataRegistry().find({dll, name});
-  if (def == DataRegistry().end()) return 0;
+  const auto def = DataExports().find({dll, name});
+  if (def == DataExports().end()) return 0;
 
   static std::mutex mu;
   static std::map<Key, gaddr> placed;
@@ -74,7 +74,7 @@ std::string NormaliseDll(std::string_view name) {
   if (const size_t slash = name.find_last_of("/\\"); slash != name.npos) {
     name.remove_prefix(slash + 1);
   }
-  std::string dll = ascii::Lower(std::string(name));
+  std::string dll = ascii::Lower(name);
   if (dll.find('.') == dll.npos) dll += ".dll";
   return dll.starts_with("api-ms-win-crt-") ? "ucrtbase.dll" : dll;
 }

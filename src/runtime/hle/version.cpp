@@ -36,18 +36,20 @@ std::optional<VersionResource> VersionOf(const std::string& file) {
 
 // Room for the copy, the two words and the texts.
 uint64_t hle_GetFileVersionInfoSizeA(Ctx& c) {
-  const auto version = VersionOf(GStr(Arg(c, 0)));
-  const gaddr handle = Arg(c, 1);
-  if (handle) Wr32(handle, 0);
+  const std::string file = GStr(Arg(c, 0));
+  const gaddr handle_out = Arg(c, 1);
+  if (handle_out) Wr32(handle_out, 0);
+  const auto version = VersionOf(file);
   return version ? 3 * uint64_t{version->size} : Fail(kErrorFileNotFound);
 }
 const Registrar r_GetFileVersionInfoSizeA("version.dll", "GetFileVersionInfoSizeA", 2,
                                           hle_GetFileVersionInfoSizeA);
 
 uint64_t hle_GetFileVersionInfoA(Ctx& c) {
-  const auto version = VersionOf(GStr(Arg(c, 0)));
+  const std::string file = GStr(Arg(c, 0));
   const uint32_t length = Arg32(c, 2);
   const gaddr buffer = Arg(c, 3);
+  const auto version = VersionOf(file);
   if (!version) return Fail(kErrorFileNotFound);
   std::memcpy(GPtr(buffer), GPtr(version->bytes), std::min(length, version->size));
   if (length >= uint64_t{version->size} + kScratchHeader) {
@@ -73,10 +75,11 @@ gaddr PutScratchText(gaddr block, uint32_t block_size, const std::string& text) 
 
 uint64_t hle_VerQueryValueA(Ctx& c) {
   const gaddr block = Arg(c, 0);
+  const std::string path = GStr(Arg(c, 1));
   const gaddr value_out = Arg(c, 2);
   const gaddr length_out = Arg(c, 3);
   const uint32_t block_size = Rd16(block);
-  const auto value = FindVersionValue({GPtr(block), block_size}, GStr(Arg(c, 1)));
+  const auto value = FindVersionValue({GPtr(block), block_size}, path);
   if (!value) return 0;
   gaddr address = block + value->offset;
   uint32_t length = value->length;
@@ -94,11 +97,11 @@ const Registrar r_VerQueryValueA("version.dll", "VerQueryValueA", 4, hle_VerQuer
 
 uint64_t hle_VerLanguageNameA(Ctx& c) {
   constexpr uint32_t kEnglishUnitedStates = 1033;
-  const std::string name = (Arg32(c, 0) & 0xFFFF) == kEnglishUnitedStates
-                               ? "English (United States)"
-                               : "Language Neutral";
+  const uint32_t language = Arg32(c, 0) & 0xFFFF;
   const gaddr buffer = Arg(c, 1);
   const uint32_t size = Arg32(c, 2);
+  const std::string name =
+      language == kEnglishUnitedStates ? "English (United States)" : "Language Neutral";
   if (size == 0) return name.size();
   const std::string fitting = name.substr(0, size - 1);
   PutStr(buffer, fitting);
