@@ -62,10 +62,8 @@ const hle::Registrar r_Measure("bench.dll", "Measure", 1, hle_Measure);
 
 int main(int argc, char** argv) {
   benchmark::Initialize(&argc, argv);
-  recomp::GameConfig config;
-  config.id = "qv";
-  config.guest_dir = "C:\\Bench";
-  config.exe_name = "translated.exe";
+  const recomp::GameConfig config{
+      .id = "qv", .guest_dir = "C:\\Bench", .exe_name = "translated.exe"};
   const std::filesystem::path exe = GUEST;
   return static_cast<int>(recomp::RunProcess(config, exe, exe.parent_path(), ""));
 }

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "platform/host_process.h"
+#include "run_command.h"
 #include "runtime/hle/hle.h"
 #include "runtime/process.h"
 #include "temp_folder.h"
@@ -47,10 +48,7 @@ const hle::Registrar r_TestName("harness.dll", "TestName", 0, hle_TestName);
 
 int RunGuest(const std::string& test) {
   g_test_name = test;
-  GameConfig config;
-  config.id = "qv";
-  config.guest_dir = "C:\\Tests";
-  config.exe_name = "guest_tests.exe";
+  const GameConfig config{.id = "qv", .guest_dir = "C:\\Tests", .exe_name = "guest_tests.exe"};
   const std::filesystem::path exe = GUEST_TESTS;
   platform::KeepGlobalsAtExit();
   return static_cast<int>(RunProcess(config, exe, exe.parent_path(), ""));
@@ -81,21 +79,6 @@ std::vector<Record> ReadRecords() {
   return records;
 }
 
-struct Outcome {
-  std::string output;
-  int exit_code;
-};
-
-Outcome OutcomeOf(const std::string& command) {
-  FILE* const pipe = popen(command.c_str(), "r");
-  Outcome outcome;
-  char part[4096];
-  while (const size_t got = std::fread(part, 1, sizeof part, pipe))
-    outcome.output.append(part, got);
-  outcome.exit_code = pclose(pipe) >> 8;
-  return outcome;
-}
-
 class GuestTest : public testing::Test {
  public:
   GuestTest(std::string self, const Record& record) : self_(std::move(self)), record_(record) {}
@@ -105,19 +88,19 @@ class GuestTest : public testing::Test {
     const std::string run =
         "XDG_DATA_HOME='" + data.path().string() + "' '" + self_ + "' --run " + record_.name;
     if (*record_.ends_with) {
-      const Outcome ours = OutcomeOf(run + " 2>&1");
+      const test::Outcome ours = test::RunCommand(run + " 2>&1");
       EXPECT_EQ(ours.exit_code, 3) << ours.output;
       EXPECT_NE(ours.output.find(record_.ends_with), std::string::npos) << ours.output;
       return;
     }
     // The log is not the guest's.
-    const Outcome ours = OutcomeOf(run + " 2>/dev/null");
+    const test::Outcome ours = test::RunCommand(run + " 2>/dev/null");
     EXPECT_EQ(ours.exit_code, 0) << ours.output << "see " << run;
     if (record_.where != 0) return;
     // The switch may change speed, never results.
-    EXPECT_EQ(ours.output, OutcomeOf("QV_X87_RUNS=0 " + run + " 2>/dev/null").output);
-    const Outcome theirs =
-        OutcomeOf(std::string("qemu-i386 " PROCESSOR " " GUEST_TESTS " ") + record_.name);
+    EXPECT_EQ(ours.output, test::RunCommand("QV_X87_RUNS=0 " + run + " 2>/dev/null").output);
+    const test::Outcome theirs =
+        test::RunCommand(std::string("qemu-i386 " PROCESSOR " " GUEST_TESTS " ") + record_.name);
     EXPECT_EQ(theirs.exit_code, 0) << theirs.output;
     EXPECT_EQ(ours.output, theirs.output) << "the processor says something else";
   }

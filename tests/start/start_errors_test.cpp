@@ -1,31 +1,22 @@
 // Starts the program itself and compares what a user would see.
 #include <gtest/gtest.h>
-#include <stdio.h>
-#include <sys/wait.h>
 
 #include <fstream>
 #include <string>
 
+#include "run_command.h"
 #include "temp_folder.h"
 
 namespace {
 
-struct Outcome {
-  int exit_code = -1;
-  std::string errors;
-};
+using recomp::test::Outcome;
 
-// `variables` and `args` as a shell takes them. Nothing else of the environment is handed on.
+// What it writes to its standard error. `variables` and `args` are as a shell takes them, and
+// nothing else of the environment is handed on.
 Outcome Start(const std::string& variables, const std::string& args) {
   const recomp::test::TempFolder home;
-  const std::string command = "env -i HOME=" + home.path().string() + " " + variables + " '" +
-                              KESTRUNE + "' " + args + " 2>&1 >/dev/null";
-  Outcome outcome;
-  FILE* const pipe = ::popen(command.c_str(), "r");
-  for (int c; (c = std::fgetc(pipe)) != EOF;) outcome.errors += static_cast<char>(c);
-  const int status = ::pclose(pipe);
-  if (WIFEXITED(status)) outcome.exit_code = WEXITSTATUS(status);
-  return outcome;
+  return recomp::test::RunCommand("env -i HOME=" + home.path().string() + " " + variables +
+                                  " '" KESTRUNE "' " + args + " 2>&1 >/dev/null");
 }
 
 TEST(StartErrors, SayWhatIsWrongAndEndWithTwo) {
@@ -47,7 +38,7 @@ TEST(StartErrors, SayWhatIsWrongAndEndWithTwo) {
   };
   for (const Case& c : cases) {
     const Outcome outcome = Start(c.variables, c.args);
-    EXPECT_EQ(outcome.errors, c.errors) << c.variables << " " << c.args;
+    EXPECT_EQ(outcome.output, c.errors) << c.variables << " " << c.args;
     EXPECT_EQ(outcome.exit_code, 2) << c.variables << " " << c.args;
   }
 }
@@ -57,7 +48,7 @@ TEST(StartErrors, ExecutableIsFoundInAnyLetterCase) {
   std::ofstream(game / "Varnholt.EXE") << "not a program";
   // The start gets as far as reading the file, which is fatal.
   const Outcome outcome = Start("", "--game-dir " + game.path().string());
-  EXPECT_EQ(outcome.exit_code, 3) << outcome.errors;
+  EXPECT_EQ(outcome.exit_code, 3) << outcome.output;
 }
 
 }  // namespace

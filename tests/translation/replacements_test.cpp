@@ -43,10 +43,7 @@ uint32_t Play() {
   platform::KeepGlobalsAtExit();
   const test::TempFolder home;
   ::setenv("XDG_DATA_HOME", home.path().c_str(), 1);
-  GameConfig config;
-  config.id = "qv";
-  config.guest_dir = "C:\\Varnholt";
-  config.exe_name = "varnholt.exe";
+  const GameConfig config{.id = "qv", .guest_dir = "C:\\Varnholt", .exe_name = "varnholt.exe"};
   return RunProcess(config, GAME_DIR "/varnholt.exe", GAME_DIR, "");
 }
 

@@ -1,9 +1,9 @@
 // The program itself runs the sample title.
 #include <gtest/gtest.h>
-#include <stdio.h>
 
 #include <string>
 
+#include "run_command.h"
 #include "temp_folder.h"
 
 namespace {
@@ -12,14 +12,11 @@ class SampleTitle : public testing::Test {
  protected:
   // Its log, after a run that ended well.
   std::string Play(const std::string& arguments) {
-    const std::string command = "env -i HOME='" + home.path().string() +
-                                "' '" KESTRUNE "' --game-dir '" GAME_DIR "' -- " + arguments +
-                                " 2>&1";
-    std::string log;
-    FILE* const pipe = ::popen(command.c_str(), "r");
-    for (int c; (c = std::fgetc(pipe)) != EOF;) log += static_cast<char>(c);
-    EXPECT_EQ(::pclose(pipe), 0) << log;
-    return log;
+    const recomp::test::Outcome run = recomp::test::RunCommand(
+        "env -i HOME='" + home.path().string() + "' '" KESTRUNE "' --game-dir '" GAME_DIR "' -- " +
+        arguments + " 2>&1");
+    EXPECT_EQ(run.exit_code, 0) << run.output;
+    return run.output;
   }
 
   const recomp::test::TempFolder home;

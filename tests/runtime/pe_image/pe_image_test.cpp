@@ -7,10 +7,12 @@
 #include <initializer_list>
 #include <iterator>
 #include <random>
+#include <sstream>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "run_command.h"
 #include "runtime/guest_memory.h"
 #include "runtime/pe_builder.h"
 #include "temp_folder.h"
@@ -69,18 +71,16 @@ PeBuilder FullProgram(bool x64) {
 // The lines of llvm-readobj's report on a file that begin with one of the keys.
 std::vector<std::string> Report(const std::string& options, const std::string& path,
                                 std::initializer_list<std::string_view> keys) {
-  const std::string command = "llvm-readobj " + options + " '" + path + "'";
-  FILE* const pipe = popen(command.c_str(), "r");
+  const test::Outcome report = test::RunCommand("llvm-readobj " + options + " '" + path + "'");
+  EXPECT_EQ(report.exit_code, 0) << path;
   std::vector<std::string> lines;
-  char buffer[1000];
-  while (pipe && std::fgets(buffer, sizeof buffer, pipe)) {
-    const std::string_view line = buffer;
-    const size_t start = std::min(line.find_first_not_of(' '), line.size());
+  std::istringstream text(report.output);
+  for (std::string line; std::getline(text, line);) {
+    line.erase(0, line.find_first_not_of(' '));
     for (const std::string_view key : keys) {
-      if (line.substr(start).starts_with(key)) lines.emplace_back(line.substr(start));
+      if (line.starts_with(key)) lines.push_back(line);
     }
   }
-  EXPECT_EQ(pclose(pipe), 0) << command;
   return lines;
 }
 
@@ -107,18 +107,18 @@ class Description {
   std::vector<std::string> Imports() {
     std::string dll;
     for (const PeImport& import : image_.imports) {
-      if (import.dll != dll) lines_.push_back("Name: " + import.dll + "\n");
+      if (import.dll != dll) lines_.push_back("Name: " + import.dll);
       dll = import.dll;
       const bool ordinal = import.name.starts_with('#');
       lines_.push_back("Symbol: " + (ordinal ? " (" + import.name.substr(1) : import.name + " (0") +
-                       ")\n");
+                       ")");
     }
     return std::move(lines_);
   }
   std::vector<std::string> Exports() {
     for (const PeExport& found : image_.exports) {
       Add("Ordinal: %llu", found.ordinal);
-      lines_.push_back("Name: " + found.name + "\n");
+      lines_.push_back("Name: " + found.name);
       Add("RVA: 0x%llX", found.va - image_.image_base);
     }
     return std::move(lines_);
@@ -136,7 +136,7 @@ class Description {
   void Add(const char* format, unsigned long long value) {
     char line[100];
     std::snprintf(line, sizeof line, format, value);
-    lines_.push_back(std::string(line) + "\n");
+    lines_.push_back(line);
   }
 
   const PeImage& image_;
@@ -166,7 +166,7 @@ TEST_P(PeImageOrigins, ReadsWhatAnotherReaderReads) {
   std::vector<std::string> exports;
   for (const std::string& line : Report("--coff-exports", path, {"Ordinal: ", "Name: ", "RVA: "})) {
     exports.push_back(line);
-    if (line == "RVA: 0x0\n") exports.resize(exports.size() - 3);
+    if (line == "RVA: 0x0") exports.resize(exports.size() - 3);
   }
   EXPECT_EQ(Description(image).Exports(), exports);
 }
@@ -185,7 +185,7 @@ TEST_P(PeImageOrigins, MovesExactlyWhatTheRelocationsName) {
       Report("--coff-basereloc", path, {"Type: ", "Address: "});
   ASSERT_GE(relocations.size(), 10u);
   for (size_t i = 0; i < relocations.size(); i += 2) {
-    if (relocations[i] == "Type: ABSOLUTE\n") continue;
+    if (relocations[i] == "Type: ABSOLUTE") continue;
     const std::string address = relocations[i + 1].substr(std::strlen("Address: "));
     uint8_t* target = &expected[std::stoul(address, nullptr, 16)];
     uint32_t value;
