@@ -1,16 +1,13 @@
 #include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_main.h>
 
-#include <cstdint>
 #include <cstdio>
-#include <cstdlib>
 #include <string>
 
 #include "platform/files.h"
 #include "platform/host_process.h"
 #include "runtime/faults.h"
 #include "runtime/game_config.h"
-#include "runtime/log.h"
 #include "runtime/process.h"
 #include "start_options.h"
 
@@ -19,15 +16,13 @@ namespace {
 constexpr int kStartError = 2;
 
 recomp::GameConfig Varnholt() {
-  constexpr uint32_t kText = 1;
-  constexpr uint32_t kNumber = 4;
   recomp::GameConfig game;
   game.id = "qv";
   game.guest_dir = "C:\\Varnholt";
   game.exe_name = "varnholt.exe";
   game.registry = {
-      {"HKLM\\SOFTWARE\\Dunmarrow Forge\\Varnholt\\1.0", "AppPath", game.guest_dir, kText},
-      {"HKCU\\Software\\Dunmarrow Forge\\Varnholt", "resolution", "1024", kNumber},
+      {"HKLM\\SOFTWARE\\Dunmarrow Forge\\Varnholt\\1.0", "AppPath", game.guest_dir, recomp::kRegSz},
+      {"HKCU\\Software\\Dunmarrow Forge\\Varnholt", "resolution", "1024", recomp::kRegDword},
   };
   game.own_cursor = true;
   game.max_frame_rate = 60;
@@ -50,9 +45,6 @@ int main(int argc, char** argv) {
     return kStartError;
   }
   while (game_dir.size() > 1 && game_dir.ends_with('/')) game_dir.pop_back();
-
-  const char* trace = std::getenv("QV_TRACE");
-  recomp::g_trace = trace && *trace && *trace != '0';
 
   // Where screens can be turned, the game stays in landscape.
   SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");

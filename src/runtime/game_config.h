@@ -7,12 +7,16 @@
 
 namespace recomp {
 
+// Types of registry values.
+inline constexpr uint32_t kRegSz = 1;     // a text
+inline constexpr uint32_t kRegDword = 4;  // a number
+
 struct GameConfig {
   struct RegistryString {
     std::string key;  // begins with "HKLM\" or "HKCU\"
     std::string name;
     std::string value;
-    uint32_t type = 0;  // 1 for a text, 4 for a number whose decimal text is `value`
+    uint32_t type = 0;  // a number's value is its decimal text
   };
   struct LiftedDll {
     std::string name;

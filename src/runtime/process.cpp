@@ -131,6 +131,7 @@ uint32_t RunProcess(const GameConfig& config, const std::string& exe_path,
   g_proc->game = config;
   g_proc->game_dir = game_dir;
   g_proc->game_args = game_args;
+  g_trace = EnvSwitch("TRACE");
   x87::run::g_enabled = IsOn(Env("X87_RUNS"));
   x87::run::g_doubles = IsOn(Env("X87_DOUBLE"));
 

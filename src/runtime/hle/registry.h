@@ -17,9 +17,6 @@
 
 namespace recomp {
 
-inline constexpr uint32_t kRegSz = 1;
-inline constexpr uint32_t kRegDword = 4;
-
 class Registry {
  public:
   struct Value {
