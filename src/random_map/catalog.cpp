@@ -108,6 +108,29 @@ bool Catalog::Load(const Resources& res, const std::vector<uint8_t>& exe, std::s
     if (error) *error = std::move(message);
     return false;
   };
+  ReadFootprints(res);
+  for (const std::string_view model : kModels) {
+    if (!Find(model)) return fail("the game's data have no " + std::string(model));
+  }
+  ListScenery();
+  if (std::any_of(obstacles_.begin() + 1, obstacles_.end(),
+                  [](const Footprints& obstacles) { return obstacles.empty(); })) {
+    return fail("the game's data have no obstacles");
+  }
+
+  std::vector<uint8_t> bytes;
+  const auto hero_table = res.Read("table.heroes.qvd", bytes)
+                              ? ReadTable(bytes)
+                              : std::vector<std::vector<std::string>>();
+  if (hero_table.empty()) return fail("the game's data have no hero table");
+  heroes_ = ReadHeroes(hero_table, ExePortraits(exe));
+
+  if (res.Read("table.artifacts.qvd", bytes)) artifacts_ = ReadArtifacts(ReadTable(bytes));
+  return true;
+}
+
+// Fills `footprints_` and `decor_`. Models whose resources are damaged are left out.
+void Catalog::ReadFootprints(const Resources& res) {
   std::set<std::string> wanted;
   for (const std::string_view model : kModels) wanted.insert(ascii::Lower(model));
 
@@ -128,39 +151,22 @@ bool Catalog::Load(const Resources& res, const std::vector<uint8_t>& exe, std::s
       if (!res.Read(name, bytes) || !ParseFootprint(bytes, fp)) continue;
     }
     fp.model = res.Spelling(name).substr(kObjectPrefix.size(), key.size());
-    if (!group.empty()) decor_names_.emplace_back(group, key);
-    footprints_.try_emplace(std::move(key), std::move(fp));
+    const Footprint& kept = footprints_.try_emplace(std::move(key), std::move(fp)).first->second;
+    if (!group.empty()) decor_[std::string(group)].push_back(&kept);
   }
-  for (const auto& [group, key] : decor_names_) decor_[group].push_back(&footprints_.at(key));
+}
 
-  for (const std::string_view model : kModels) {
-    if (!Find(model)) return fail("the game's data have no " + std::string(model));
-  }
-
+// Fills `cave_walls_` and `obstacles_`, each in the order of the models' names.
+void Catalog::ListScenery() {
   for (const auto& [key, fp] : footprints_) {
-    if (!key.starts_with(kCaveWallPrefix) || fp.w != 1 || fp.h != 1) continue;
-    const int n = ascii::LeadingInt(std::string_view(key).substr(kCaveWallPrefix.size()));
-    if (n >= 1 && n < static_cast<int>(cave_walls_.size())) cave_walls_[n].push_back(&fp);
-  }
-
-  for (size_t terrain = 1; terrain < obstacles_.size(); ++terrain) {
-    for (const auto& [key, fp] : footprints_) {
-      if (HasPrefixOf(key, kObstaclePrefixes[terrain]) && IsObstacle(fp)) {
-        obstacles_[terrain].push_back(&fp);
-      }
+    if (key.starts_with(kCaveWallPrefix) && fp.w == 1 && fp.h == 1) {
+      const int n = ascii::LeadingInt(std::string_view(key).substr(kCaveWallPrefix.size()));
+      if (n >= 1 && n < static_cast<int>(cave_walls_.size())) cave_walls_[n].push_back(&fp);
     }
-    if (obstacles_[terrain].empty()) return fail("the game's data have no obstacles");
+    for (size_t terrain = 1; terrain < obstacles_.size() && IsObstacle(fp); ++terrain) {
+      if (HasPrefixOf(key, kObstaclePrefixes[terrain])) obstacles_[terrain].push_back(&fp);
+    }
   }
-
-  std::vector<uint8_t> bytes;
-  const auto hero_table = res.Read("table.heroes.qvd", bytes)
-                              ? ReadTable(bytes)
-                              : std::vector<std::vector<std::string>>();
-  if (hero_table.empty()) return fail("the game's data have no hero table");
-  heroes_ = ReadHeroes(hero_table, ExePortraits(exe));
-
-  if (res.Read("table.artifacts.qvd", bytes)) artifacts_ = ReadArtifacts(ReadTable(bytes));
-  return true;
 }
 
 bool Catalog::Load(const std::string& game_dir, std::string* error) {

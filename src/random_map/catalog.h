@@ -5,7 +5,6 @@
 #include <map>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "random_map/footprint.h"
@@ -48,8 +47,10 @@ class Catalog {
   const std::vector<uint16_t>& Artifacts(std::string_view level) const;
 
  private:
+  void ReadFootprints(const Resources& res);
+  void ListScenery();
+
   std::map<std::string, std::vector<uint16_t>, std::less<>> artifacts_;
-  std::vector<std::pair<std::string, std::string>> decor_names_;  // Group and model key.
   std::map<std::string, Footprints, std::less<>> decor_;
   std::map<std::string, Footprint, std::less<>> footprints_;  // By lower-case model name.
   std::array<Footprints, 9> obstacles_;
