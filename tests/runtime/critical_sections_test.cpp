@@ -133,15 +133,16 @@ void ForbidSystemCalls() {
 TEST_F(CriticalSections, AskNothingOfTheHostWhileTheyAreFree) {
   Call("InitializeCriticalSection", section_);
   const auto use = [&](const char* also) {
+    const auto function = [](const char* name) { return hle::ThunkFor("kernel32.dll", name); };
+    const gaddr enter = function("EnterCriticalSection");
+    const gaddr leave = function("LeaveCriticalSection");
+    const gaddr last = function(also);
     ForbidSystemCalls();
     for (int i = 0; i < 1000; ++i) {
-      Call("EnterCriticalSection", section_);
-      Call("EnterCriticalSection", section_);
-      Call("LeaveCriticalSection", section_);
-      Call("LeaveCriticalSection", section_);
+      for (const gaddr step : {enter, enter, leave, leave}) guest_.Call(step, section_);
     }
-    Call(also, 1);
-    ::_exit(42);
+    guest_.Call(last, 1);
+    ::syscall(SYS_exit_group, 42);
   };
   EXPECT_EXIT(use("TlsGetValue"), testing::ExitedWithCode(42), "");
   EXPECT_EXIT(use("Sleep"), testing::KilledBySignal(SIGSYS), "");
