@@ -39,7 +39,7 @@ BENCHMARK(Nothing);
 void EnterAndLeaveCriticalSection(benchmark::State& state) {
   GuestProcess guest;
   const uint32_t section = guest.Alloc(24);
-  guest.Call("kernel32.dll", "InitializeCriticalSection", section);
+  guest.Kernel("InitializeCriticalSection", section);
   CallImports(state, guest, section,
               {Kernel32("EnterCriticalSection"), Kernel32("LeaveCriticalSection")});
 }
@@ -66,10 +66,10 @@ BENCHMARK(GetTickCount);
 
 void SetEventAndWait(benchmark::State& state) {
   GuestProcess guest;
-  const uint32_t event = guest.Call("kernel32.dll", "CreateEventA", 0, 0, 0, 0);
+  const uint32_t event = guest.Kernel("CreateEventA", 0, 0, 0, 0);
   for (auto _ : state) {
-    guest.Call("kernel32.dll", "SetEvent", event);
-    guest.Call("kernel32.dll", "WaitForSingleObject", event, 0);
+    guest.Kernel("SetEvent", event);
+    guest.Kernel("WaitForSingleObject", event, 0);
   }
 }
 BENCHMARK(SetEventAndWait);

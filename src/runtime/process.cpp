@@ -43,11 +43,7 @@ void WriteProcessBlock() {
   const ProcessBlockLayout& at = g_proc->x64 ? kBlock64 : kBlock32;
   const WindowsVersion& version = g_proc->x64 ? kTen : kXp;
   if (!g_proc->mem.Commit(block, kGuestPage, Prot::RW)) FatalF("cannot commit the process block");
-  if (g_proc->x64) {
-    Wr64(block + at.image_base, g_proc->img.image_base);
-  } else {
-    Wr32(block + at.image_base, static_cast<uint32_t>(g_proc->img.image_base));
-  }
+  WritePointer(block + at.image_base, g_proc->img.image_base);
   Wr32(block + at.processors, GuestProcessorCount());
   Wr32(block + at.major, version.major);
   Wr32(block + at.minor, version.minor);
@@ -65,6 +61,13 @@ void StartAllocator() {
   };
   keep_out(g_proc->img);
   for (const Module& module : g_proc->modules) keep_out(module.img);
+}
+
+// Such callbacks would never run, so an image that has some is refused.
+void CheckNoTlsCallbacks(const PeImage& image, const std::string& name) {
+  if (!image.has_tls || image.tls.callbacks == 0) return;
+  const uint64_t first = image.x64 ? Rd64(image.tls.callbacks) : Rd32(image.tls.callbacks);
+  if (first != 0) FatalF("%s has TLS callbacks: not supported", name.c_str());
 }
 
 // The executable owns the first slot of the threads' TLS arrays, its modules those behind it.
@@ -103,6 +106,14 @@ bool IsOn(const char* value) {
 }
 
 }  // namespace
+
+void WritePointer(gaddr address, gaddr value) {
+  if (g_proc->x64) {
+    Wr64(address, value);
+  } else {
+    Wr32(address, static_cast<uint32_t>(value));
+  }
+}
 
 void OpenGuestSpace(bool x64) {
   g_proc->x64 = x64;

@@ -68,6 +68,9 @@ inline const GuestLayout& Layout() {
   return g_proc && g_proc->x64 ? kLayout64 : kLayout32;
 }
 
+// Writes a word as wide as the guest's pointers.
+void WritePointer(gaddr address, gaddr value);
+
 // Starts the process and runs the game's entry point on the calling thread, the host's main
 // thread. Gives the game's exit code. Every failure is fatal.
 uint32_t RunProcess(const GameConfig& config, const std::string& exe_path,

@@ -45,14 +45,6 @@ std::mutex g_threads_mu;
 std::map<uint32_t, std::unique_ptr<Thread>> g_threads;  // by id; nothing is ever removed
 gaddr g_last_teb = 0;
 
-void WritePointer(gaddr address, gaddr value) {
-  if (g_proc->x64) {
-    Wr64(address, value);
-  } else {
-    Wr32(address, static_cast<uint32_t>(value));
-  }
-}
-
 gaddr PlaceTeb() {
   const TebRegion& region = g_proc->x64 ? kTebRegion64 : kTebRegion32;
   const std::lock_guard lock(g_threads_mu);
@@ -252,12 +244,6 @@ uint64_t CallGuest(Ctx& ctx, gaddr target, std::initializer_list<uint64_t> args)
 
 uint32_t GuestProcessorCount() {
   return std::clamp(std::thread::hardware_concurrency(), 2u, 8u);
-}
-
-void CheckNoTlsCallbacks(const PeImage& image, const std::string& name) {
-  if (!image.has_tls || image.tls.callbacks == 0) return;
-  const uint64_t first = image.x64 ? Rd64(image.tls.callbacks) : Rd32(image.tls.callbacks);
-  if (first != 0) FatalF("%s has TLS callbacks: not supported", name.c_str());
 }
 
 }  // namespace recomp

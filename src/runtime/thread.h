@@ -5,14 +5,11 @@
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
-#include <string>
 
 #include "runtime/ctx.h"
 #include "runtime/guest.h"
 
 namespace recomp {
-
-struct PeImage;
 
 struct Thread {
   Ctx ctx;  // first, so that the one's address is the other's
@@ -72,8 +69,5 @@ uint64_t CallGuest(Ctx& ctx, gaddr target, std::initializer_list<uint64_t> args)
 
 // Between 2 and 8, whatever the host has.
 uint32_t GuestProcessorCount();
-
-// Such callbacks would never run, so an image that has some is refused.
-void CheckNoTlsCallbacks(const PeImage& image, const std::string& name);
 
 }  // namespace recomp

@@ -42,10 +42,6 @@ inline std::map<std::string, std::string> Snapshot(const std::filesystem::path& 
 
 class GuestFiles : public GuestProcess {
  public:
-  template <class... Args>
-  uint32_t Kernel(const char* name, const Args&... args) {
-    return Call("kernel32.dll", name, args...);
-  }
   uint32_t error() const { return hle::GetLastError(); }
 
   uint32_t Open(std::string_view name, uint32_t access, uint32_t disposition) {

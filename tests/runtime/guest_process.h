@@ -1,7 +1,7 @@
 // A guest process without an executable file, for tests of everything that runs inside one:
 //
 //   GuestProcess guest;
-//   EXPECT_EQ(guest.Call("kernel32.dll", "lstrlenA", "four"), 4u);
+//   EXPECT_EQ(guest.Kernel("lstrlenA", "four"), 4u);
 //
 // Callbacks for the guest are host functions that have a guest address:
 //
@@ -46,6 +46,10 @@ class GuestProcess {
   template <class... Args>
   uint32_t Call(const char* dll, const char* name, const Args&... args) {
     return Call(hle::ThunkFor(dll, name), args...);
+  }
+  template <class... Args>
+  uint32_t Kernel(const char* name, const Args&... args) {
+    return Call("kernel32.dll", name, args...);
   }
 
   // The address of a guest function that runs `body` and removes `nargs` stack arguments. In the

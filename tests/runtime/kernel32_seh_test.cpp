@@ -82,7 +82,7 @@ class GuestExceptions : public testing::Test {
   u32 Raise(u32 code, u32 flags = 0, std::vector<u32> values = {}) {
     const u32 array = guest.Alloc(4 * values.size());
     for (size_t i = 0; i < values.size(); ++i) Wr32(array + 4 * i, values[i]);
-    return guest.Call("kernel32.dll", "RaiseException", code, flags, values.size(), array);
+    return guest.Kernel("RaiseException", code, flags, values.size(), array);
   }
 
   GuestProcess guest{{kGuardedCallFunctions.begin(), kGuardedCallFunctions.end()}};
@@ -161,13 +161,13 @@ TEST_F(GuestExceptions, UnwindToAFrame) {
   const Registration middle(guest, handler);
   const Registration inner(guest, handler);
 
-  EXPECT_EQ(guest.Call("kernel32.dll", "RtlUnwind", middle.address(), 0, 0, 99), 99u);
+  EXPECT_EQ(guest.Kernel("RtlUnwind", middle.address(), 0, 0, 99), 99u);
   EXPECT_EQ(calls, (std::vector<Call>{{inner.address(), 0xC0000027, 2}}));
   EXPECT_EQ(Rd32(guest.ctx().fs_base), middle.address());
 
   calls.clear();
   const u32 record = guest.Put(ExceptionRecord{.code = 5, .flags = 1});
-  guest.Call("kernel32.dll", "RtlUnwind", 0, 0, record, 0);
+  guest.Kernel("RtlUnwind", 0, 0, record, 0);
   EXPECT_EQ(calls, (std::vector<Call>{{middle.address(), 5, 7}, {outer.address(), 5, 7}}));
   EXPECT_EQ(Rd32(guest.ctx().fs_base), 0xFFFFFFFF);
 }
@@ -193,7 +193,7 @@ TEST_F(GuestExceptions, EndTheProgramWhereTheGuestCannotGoOn) {
     EXPECT_EXIT(Raise(5), dies,
                 "FATAL: handler 004[0-9A-F]+ changed EIP to 00401234: not supported\n");
   }
-  EXPECT_EXIT(guest.Call("kernel32.dll", "RtlUnwind", 0, 0x401234, 0, 0), dies,
+  EXPECT_EXIT(guest.Kernel("RtlUnwind", 0, 0x401234, 0, 0), dies,
               "FATAL: RtlUnwind to 00401234, not its return address 7F0FFFF0: unsupported\n");
   Wr32(guest.ctx().fs_base, 0x5000);
   EXPECT_EXIT(Raise(5), dies, "FATAL: corrupt SEH chain: record 00005000 outside the stack\n");
@@ -209,7 +209,7 @@ TEST_F(GuestExceptions, DescribeWhatNobodyCaught) {
   const u32 throw_info = guest.Words({0, 0, 0, types});
   const u32 object = guest.Words({0x500000, guest.Text("no such map")});
   const auto filter = [&](ExceptionRecord record) {
-    guest.Call("kernel32.dll", "UnhandledExceptionFilter", guest.Words({guest.Put(record)}));
+    guest.Kernel("UnhandledExceptionFilter", guest.Words({guest.Put(record)}));
   };
   const auto dies = testing::ExitedWithCode(3);
   EXPECT_EXIT(filter({.code = 0xC000001D, .address = 0x401000}), dies,
@@ -217,7 +217,7 @@ TEST_F(GuestExceptions, DescribeWhatNobodyCaught) {
   EXPECT_EXIT(
       filter({.code = 0xE06D7363, .count = 3, .parameters = {0, object, throw_info}}), dies,
       "types: \\.\\?AVruntime_error@std@@ \\.\\?AVexception@std@@; text: \"no such map\"\n");
-  EXPECT_EXIT(guest.Call("kernel32.dll", "UnhandledExceptionFilter", 0), dies,
+  EXPECT_EXIT(guest.Kernel("UnhandledExceptionFilter", 0), dies,
               "FATAL: UnhandledExceptionFilter: exception 00000000 at 00000000\n");
   // Nothing of it lies in memory that the guest has.
   EXPECT_EXIT(filter({.code = 0xE06D7363, .count = 3, .parameters = {0, 0x6000000, 0x7000000}}),

@@ -74,14 +74,14 @@ TEST_F(Timers, DropMissedPeriods) {
 
 TEST_F(Timers, SetAndPulseEvents) {
   const auto wait = [&](uint32_t event, uint32_t timeout) {
-    return guest_.Call("kernel32.dll", "WaitForSingleObject", event, timeout);
+    return guest_.Kernel("WaitForSingleObject", event, timeout);
   };
-  const uint32_t event = guest_.Call("kernel32.dll", "CreateEventA", 0, 0, 0, 0);
+  const uint32_t event = guest_.Kernel("CreateEventA", 0, 0, 0, 0);
   const uint32_t set = Set(1, event, 0, kPeriodic | kSetEvent);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(wait(event, kForever), 0u);
   EXPECT_EQ(Kill(set), 0u);
 
-  const uint32_t pulsed = guest_.Call("kernel32.dll", "CreateEventA", 0, 1, 0, 0);
+  const uint32_t pulsed = guest_.Kernel("CreateEventA", 0, 1, 0, 0);
   const uint32_t pulse = Set(1, pulsed, 0, kPeriodic | kPulseEvent | kSynchronous);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(wait(pulsed, kForever), 0u);
   EXPECT_EQ(Kill(pulse), 0u);
