@@ -32,7 +32,6 @@ constexpr uint16_t kMachineI386 = 0x14C;
 constexpr uint16_t kMachineAmd64 = 0x8664;
 constexpr uint16_t kMagicPe32 = 0x10B;
 constexpr uint16_t kMagicPe32Plus = 0x20B;
-constexpr uint16_t kLargeAddressAware = 0x20;
 constexpr uint16_t kDll = 0x2000;
 
 // From the optional header.
@@ -482,11 +481,6 @@ bool PeImage::Load(const std::string& path, GuestMemory& memory, std::string& er
     error = refusal.reason;
     return false;
   }
-}
-
-bool PeImage::IsLargeAddressAwareFile(const std::string& path) {
-  const File file = File::ReadHeaders(path);
-  return (file.Get<uint16_t>(file.NewHeader() + kCharacteristics) & kLargeAddressAware) != 0;
 }
 
 bool PeImage::IsX64File(const std::string& path) {

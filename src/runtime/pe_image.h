@@ -58,7 +58,6 @@ struct PeImage {
   bool Load(const std::string& path, GuestMemory& memory, std::string& error, gaddr base,
             const BindFn& bind);
 
-  static bool IsLargeAddressAwareFile(const std::string& path);
   static bool IsX64File(const std::string& path);
 
   bool Holds(gaddr va) const { return va - image_base < image_size; }

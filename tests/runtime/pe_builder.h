@@ -57,7 +57,6 @@ class PeBuilder {
   static constexpr uint32_t kCode = 0x60000020;
   static constexpr uint32_t kReadOnly = 0x40000040;
   static constexpr uint32_t kWritable = 0xC0000040;
-  static constexpr uint16_t kLargeAddressAware = 0x20;
   static constexpr uint16_t kDll = 0x2000;
   static constexpr uint32_t kPage = 0x1000;
   static constexpr uint32_t kFileAlign = 0x200;

@@ -28,6 +28,5 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (!image.Load(path, memory, error, base, bind) && error.empty()) std::abort();
   memory.Decommit(image.image_base, image.image_size, true);
   PeImage::IsX64File(path);
-  PeImage::IsLargeAddressAwareFile(path);
   return 0;
 }

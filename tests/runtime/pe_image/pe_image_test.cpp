@@ -365,7 +365,6 @@ TEST_F(PeImageTest, SurvivesDamagedFiles) {
     }
     memory.Decommit(image.image_base, image.image_size, true);
     PeImage::IsX64File(file);
-    PeImage::IsLargeAddressAwareFile(file);
   }
   EXPECT_GT(loaded, 0);
   EXPECT_LT(loaded, kRounds);
@@ -375,14 +374,10 @@ TEST_F(PeImageTest, KnowsAFileByItsHeaders) {
   PeBuilder exe(false);
   exe.Write(file);
   EXPECT_FALSE(PeImage::IsX64File(file));
-  EXPECT_FALSE(PeImage::IsLargeAddressAwareFile(file));
   exe = PeBuilder(true);
-  exe.characteristics |= PeBuilder::kLargeAddressAware;
   exe.Write(file);
   EXPECT_TRUE(PeImage::IsX64File(file));
-  EXPECT_TRUE(PeImage::IsLargeAddressAwareFile(file));
   EXPECT_FALSE(PeImage::IsX64File(folder / "missing"));
-  EXPECT_FALSE(PeImage::IsLargeAddressAwareFile(folder / "missing"));
 }
 
 }  // namespace
