@@ -1,14 +1,14 @@
 // The functions of the game that will have one of ours in their place, and until then are the
-// game's own. Whoever writes one takes its address out here.
+// game's own. These definitions are weak: one that is written by hand takes over by itself.
 #include "runtime/ctx.h"
 
 namespace recomp::gen {
 
-#define REPLACED(va)          \
-  void f_##va##_lifted(Ctx&); \
-  void f_##va(Ctx&);          \
-  void f_##va(Ctx& c) {       \
-    f_##va##_lifted(c);       \
+#define REPLACED(va)                 \
+  void f_##va##_lifted(Ctx&);        \
+  [[gnu::weak]] void f_##va(Ctx& c); \
+  void f_##va(Ctx& c) {              \
+    f_##va##_lifted(c);              \
   }
 #include "hooks/replaced.inc"
 #undef REPLACED
