@@ -61,8 +61,9 @@ class OpenRegistry {
 
 std::mutex g_reg_mu;
 
+// Never destroyed: the game's threads may outlive its entry point.
 OpenRegistry& Reg() {
-  static OpenRegistry registry;
+  static OpenRegistry& registry = *new OpenRegistry;
   return registry;
 }
 

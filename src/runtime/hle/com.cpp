@@ -29,8 +29,10 @@ struct Tables {
   std::vector<std::pair<guest::GUID, CreateFn>> classes;
 };
 
+// Never destroyed: the game's threads may outlive its entry point, and the objects' destructors
+// would call devices that are gone by then.
 Tables& TheTables() {
-  static Tables tables;
+  static Tables& tables = *new Tables;
   return tables;
 }
 
