@@ -42,6 +42,11 @@ bool OfferToGuest(Thread& thread, bool write, uint32_t address) {
   }
 }
 
+bool FetchPicture(uint64_t address) {
+  const hle::DepthScope host_code(1);  // the guest has no part in a fault of the drawing device
+  return lazy::HandleFault(address);
+}
+
 // The faulting code may hold a lock that the crash report needs.
 void LimitReportTime() {
   constexpr unsigned kSeconds = 10;
@@ -52,7 +57,7 @@ bool OnFault(const platform::FaultContext& fault) {
   constexpr uint64_t kArena = uint64_t{1} << 32;
   const uint64_t address = fault.address - reinterpret_cast<uint64_t>(g_guest_base);
   if (!g_proc || g_proc->x64 || address >= kArena) return false;
-  if (lazy::HandleFault(address)) return true;
+  if (FetchPicture(address)) return true;
 
   Thread* const thread = CurrentThread();
   const bool in_guest_code = thread && hle::t_hle_depth == 0;

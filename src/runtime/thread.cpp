@@ -173,8 +173,8 @@ Thread* CurrentThread() {
 }
 
 void EnterThread(Thread& thread) {
-  if (const char* fault = HostFpFault()) FatalF("host floating-point environment: %s", fault);
   t_current = &thread;
+  if (const char* fault = HostFpFault()) FatalF("host floating-point environment: %s", fault);
 }
 
 Thread& CreateGuestThread(uint64_t stack_size) {

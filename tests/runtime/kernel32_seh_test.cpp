@@ -10,6 +10,7 @@
 
 #include "runtime/guarded_call.h"
 #include "runtime/guest_process.h"
+#include "runtime/lazy_mem.h"
 #include "runtime/lifted.h"
 #include "runtime/process.h"
 
@@ -345,6 +346,17 @@ TEST_F(AccessViolations, EndTheProgramWhenNobodyTakesThem) {
   });
   EXPECT_EXIT(guest.Call(deep), dies,
               "FATAL: guest stack exhausted delivering an access violation at 60000004 \\(esp ");
+}
+
+// The guest must not see, let alone catch, what goes wrong while a locked picture is fetched.
+TEST_F(AccessViolations, DoNotReachTheGuestFromTheDrawingDevice) {
+  constexpr u32 kPicture = 0x62000000;
+  ASSERT_TRUE(g_proc->mem.Commit(kPicture, 0x1000, Prot::RW));
+  lazy::LazyImage picture(g_proc->mem, kPicture, 64, 16, 64, 4,
+                          [](const auto&, uint8_t*, u32) { Wr32(kNothing, 1); });
+  picture.Begin({0, 0, 16, 64}, false);
+  EXPECT_EXIT(CallGuarded(kRead, kPicture, catches), testing::ExitedWithCode(3),
+              "FATAL: access violation: write of guest address 60000004 by host code\n");
 }
 
 TEST_F(AccessViolations, LetHostCodeReadWhatTheGuestSupplies) {

@@ -107,7 +107,8 @@ TEST(GuestThread, RefusesAHostThatRoundsDifferently) {
   };
   const auto dies = testing::ExitedWithCode(3);
   const std::string head = "FATAL: host floating-point environment: ";
-  EXPECT_EXIT(enter(FE_UPWARD, 0), dies, head + "rounding mode is not to nearest\n");
+  const std::string thread = "  guest thread 0100\n";
+  EXPECT_EXIT(enter(FE_UPWARD, 0), dies, head + "rounding mode is not to nearest\n" + thread);
   EXPECT_EXIT(enter(FE_TONEAREST, 0x8000), dies, head + "denormal results are flushed to zero\n");
   EXPECT_EXIT(enter(FE_TONEAREST, 0x40), dies, head + "denormal operands are treated as zero\n");
 }

@@ -168,7 +168,7 @@ bool OfferAccessViolation(Ctx& ctx, bool write, uint32_t address) {
 
 // The host opens whole pages of its own. Where those are larger than the guest's, the rest of the
 // page would no longer fault, so the guest fills all of it now.
-void CompleteHostPage(Ctx& ctx, bool write, uint32_t address) {
+void CompleteHostPage(Ctx& ctx, uint32_t address) {
   const uint64_t host_page = g_proc->mem.host_page();
   GuestAllocator::Region region;
   if (host_page <= kGuestPage || !g_proc->vm.Find(address, region)) return;
@@ -176,7 +176,7 @@ void CompleteHostPage(Ctx& ctx, bool write, uint32_t address) {
   const gaddr end = std::min(start + host_page, region.base + region.size);
   for (gaddr page = std::max(start, region.base); page < end; page += kGuestPage) {
     if (g_proc->mem.IsCommitted(page)) continue;
-    OfferAccessViolation(ctx, write, static_cast<uint32_t>(page));
+    OfferAccessViolation(ctx, false, static_cast<uint32_t>(page));
     static std::atomic_flag warned;
     if (!g_proc->mem.IsCommitted(page) && !warned.test_and_set()) {
       WarnF(
@@ -343,7 +343,7 @@ bool RaiseAccessViolation(Ctx& ctx, bool write, uint32_t address) {
   const uint32_t esp = ctx.esp;
   ctx.esp = esp - kUntoldStack;
   const bool continued = OfferAccessViolation(ctx, write, address);
-  if (continued) CompleteHostPage(ctx, write, address);
+  if (continued) CompleteHostPage(ctx, address);
   ctx.esp = esp;
   return continued;
 }

@@ -67,7 +67,7 @@ class Scratch {
     constexpr uint64_t kNeededStack = 0x10000;
     constexpr uint64_t kHomeSlots = 0x40;
     if (base_ < CurrentThread()->stack_lo + kNeededStack) {
-      FatalF("guest stack exhausted dispatching an exception (rsp %08llx)", Printable(rsp_));
+      FatalF("guest stack exhausted dispatching an exception (rsp %08llX)", Printable(rsp_));
     }
     ctx_.rsp = base_ - kHomeSlots;
   }
