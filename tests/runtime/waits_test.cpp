@@ -94,6 +94,19 @@ TEST_F(Waits, RefuseSemaphoresThatCannotBe) {
   EXPECT_EQ(hle::GetLastError(), 6u);
 }
 
+TEST_F(Waits, ForgetAPulseThatDidNotEndThem) {
+  const uint32_t event = Call("CreateEventA", 0, 0, 0, 0);
+  const uint32_t never = Call("CreateEventA", 0, 0, 0, 0);
+  const uint32_t both = guest_.Words({event, never});
+  const gaddr entry = guest_.Function(1, [&](Ctx&) {
+    EXPECT_EQ(Call("WaitForMultipleObjects", 2, both, 1, 50), 258u);
+    EXPECT_EQ(Call("WaitForSingleObject", event, 0), 258u);
+    return 0;
+  });
+  const uint32_t thread = Call("CreateThread", 0, 0, entry, 0, 0, 0);
+  while (Call("WaitForSingleObject", thread, 1) == 258) Call("PulseEvent", event);
+}
+
 TEST_F(Waits, LastUntilTheirDeadline) {
   using std::chrono::steady_clock;
   const uint32_t event = Call("CreateEventA", 0, 0, 0, 0);
