@@ -2,6 +2,7 @@
 // the relocations and the symbols: they tell code addresses from numbers and where functions start.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <map>
 #include <set>
@@ -26,6 +27,12 @@ struct Image {
   std::set<uint32_t> referenced;              // the addresses that they hold
 
  private:
+  // Gives the sections' addresses. `pe` is where the signature "PE" stands in the file.
+  std::vector<uint32_t> MapSections(const std::vector<uint8_t>& file, size_t pe);
+  void ReadSymbols(const std::vector<uint8_t>& file, size_t pe,
+                   const std::vector<uint32_t>& sections);
+  void ReadRelocations(uint32_t table, uint32_t table_size);
+
   std::vector<uint8_t> memory_;  // the image as it is mapped
   uint32_t base_ = 0;
 };
