@@ -22,9 +22,10 @@ void PaintPassItself(int rectangle) {
 void PrepareFrameItself(void) {}
 
 void ShowFrameItself(void) {
-  if (game.day % 50 == 0)
+  if (game.day % 50 == 0) {
     Log("day %d: the hero stands at %d, %d\n", game.day, game.hero % kMapWidth,
         game.hero / kMapWidth);
+  }
 }
 
 static int window[4];

@@ -55,8 +55,9 @@ int FindWay(const Map* map, int from, int to, WORD* way) {
   for (BOOL better = 1; better;) {
     better = 0;
     for (int tile = kMapWidth; tile < kMapTiles - kMapWidth; ++tile) {
-      if (days[tile] == 0xFFFF || tile % kMapWidth == 0 || tile % kMapWidth == kMapWidth - 1)
+      if (days[tile] == 0xFFFF || tile % kMapWidth == 0 || tile % kMapWidth == kMapWidth - 1) {
         continue;
+      }
       for (int i = 0; i < 4; ++i) {
         const int next = tile + steps[i], cost = TravelDays(map, next);
         if (cost == 0 || days[tile] + cost >= days[next]) continue;

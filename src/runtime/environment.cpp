@@ -36,11 +36,7 @@ std::string DataDir() {
 
 void MakeDirs(const std::string& path) {
   std::error_code ignored;
-  for (size_t i = 1; i <= path.size(); ++i) {
-    if (i == path.size() || path[i] == '/') {
-      std::filesystem::create_directory(path.substr(0, i), ignored);
-    }
-  }
+  std::filesystem::create_directories(path, ignored);
 }
 
 std::string ReportPath(const std::string& kind) {

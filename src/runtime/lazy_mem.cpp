@@ -55,9 +55,10 @@ void Touch(gaddr va, uint32_t size) {
   for (Region* region : g_regions) {
     const gaddr lo = std::max(va, region->va());
     const gaddr hi = std::min(va + size, region->va() + region->size());
-    if (lo < hi)
+    if (lo < hi) {
       region->Fill(lo / region->page_size() * region->page_size(),
                    RoundUp(hi, region->page_size()));
+    }
   }
 }
 

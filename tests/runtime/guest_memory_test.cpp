@@ -28,8 +28,9 @@ std::string HostAccess(const uint8_t* start, uint64_t size) {
   for (std::string line; std::getline(maps, line);) {
     uintptr_t from, to;
     char flags[5];
-    if (std::sscanf(line.c_str(), "%" SCNxPTR "-%" SCNxPTR " %4s", &from, &to, flags) != 3)
+    if (std::sscanf(line.c_str(), "%" SCNxPTR "-%" SCNxPTR " %4s", &from, &to, flags) != 3) {
       continue;
+    }
     if (to <= covered || from >= wanted_end) continue;
     if (from > covered || (!access.empty() && access != flags)) return "mixed";
     access = flags;

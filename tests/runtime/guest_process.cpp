@@ -74,8 +74,9 @@ void MakeProcess() {
   constexpr uint64_t kTextSize = GuestProcess::kCodeSize + kMaxFunctions * kFunctionStep;
   image.image_size = GuestProcess::kCode - kImageBase + kTextSize;
   image.sections = {{.name = ".text", .va = GuestProcess::kCode, .vsize = kTextSize}};
-  if (!g_proc->mem.Commit(kImageBase, image.image_size, Prot::RWX))
+  if (!g_proc->mem.Commit(kImageBase, image.image_size, Prot::RWX)) {
     FatalF("no memory for the image");
+  }
 }
 
 }  // namespace

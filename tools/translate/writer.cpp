@@ -257,8 +257,10 @@ void FunctionWriter::JoinRuns() {
     for (; next != function_.insns.end(); ++next) {
       const Insn& insn = next->second;
       Step& step = steps_.at(next->first);
-      if (next != at && (labels_.contains(next->first) || std::prev(next)->second.next != insn.va))
+      if (next != at &&
+          (labels_.contains(next->first) || std::prev(next)->second.next != insn.va)) {
         break;
+      }
       const X87 what = DecodeX87(insn);
       if (what.kind != X87::None) {
         const bool overtakes = (moved_writes & RegistersInAddress(insn)) != 0 ||

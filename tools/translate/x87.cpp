@@ -158,15 +158,17 @@ X87 WithRegister(int opcode, int second) {
       if (reg < 4) return {.kind = X87::CopyIf, .name = kConditions[reg], .i = i};
       break;
     case 0xDB:
-      if (reg < 4)
+      if (reg < 4) {
         return {.kind = X87::CopyIf, .name = std::string("!") + kConditions[reg], .i = i};
+      }
       break;
     case 0xDC:
       if (arithmetic) return {.kind = X87::ArithToSti, .name = kArithmeticToSti[reg], .i = i};
       break;
     case 0xDE:
-      if (arithmetic)
+      if (arithmetic) {
         return {.kind = X87::ArithToSti, .name = kArithmeticToSti[reg], .i = i, .pops = 1};
+      }
       break;
   }
   return {};

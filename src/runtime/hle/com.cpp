@@ -38,8 +38,9 @@ Tables& TheTables() {
 
 Object& Published(uint32_t address, const char* operation) {
   const auto entry = TheTables().objects.find(address);
-  if (entry == TheTables().objects.end())
+  if (entry == TheTables().objects.end()) {
     FatalF("%s on unknown COM object %08X", operation, address);
+  }
   return *entry->second;
 }
 
