@@ -7,11 +7,11 @@
 #include <cstdlib>
 #include <string>
 
-#include "pe_builder.h"
 #include "runtime/dispatch.h"
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/files.h"
 #include "runtime/lifted.h"
+#include "runtime/pe_builder.h"
 #include "runtime/thread.h"
 #include "runtime/x87/run.h"
 #include "temp_folder.h"

@@ -1,7 +1,6 @@
 #include "runtime/thread.h"
 
 #include <gtest/gtest.h>
-
 #include <xmmintrin.h>
 
 #include <array>

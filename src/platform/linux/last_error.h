@@ -1,3 +1,4 @@
+// Turns errno into what the platform layer gives back.
 #pragma once
 
 #include <cerrno>
