@@ -67,107 +67,138 @@ TEST(GuestAllocator, TellsEverySixtyFourMegabytes) {
   EXPECT_EQ(log_of(kMiB), "guest memory: 65 MiB reserved (of 2031)\n");
 }
 
-// The model is a plain map of pages: who owns each, and whether it is committed.
-TEST(GuestAllocator, AgreesWithAPlainPageMap) {
-  constexpr gaddr kLo = 0x10000;
-  constexpr gaddr kHi = kLo + 24 * kStep;
-  constexpr size_t kPages = (kHi - kLo) / kPage;
-  constexpr size_t kStepPages = kStep / kPage;
+// The allocator beside a plain map of pages, which tells who owns each and whether it is committed.
+class PageMap : public testing::Test {
+ protected:
+  PageMap() { vm_.Init(arena_.memory, kLo, kHi); }
+
+  uint64_t Below(uint64_t limit) { return random_() % limit; }
+
+  // A random place and size for the next operation.
+  void Aim() {
+    va_ = kLo + Below(kHi - kLo);
+    size_ = 1 + Below(3 * kStep);
+    first_ = (va_ - kLo) / kPage;
+    owner_ = model_[first_].owner;
+    owner_end_ = owner_ ? owner_ + regions_[owner_] * kPage : 0;
+  }
+
+  void Reserve() {
+    const size_t count = (size_ + kPage - 1) / kPage;
+    std::vector<gaddr> fits;
+    for (size_t i = 0; i + count <= kPages; i += kStep / kPage) {
+      const auto is_free = [](const Page& page) { return page.owner == 0; };
+      if (std::all_of(&model_[i], &model_[i] + count, is_free)) fits.push_back(kLo + i * kPage);
+    }
+    gaddr expected = fits.empty() ? 0 : fits.front();
+    const uint64_t way = Below(3);
+    if (way == 1) expected = fits.empty() ? 0 : fits.back();
+    if (way == 2) {
+      const gaddr wanted = va_ / kStep * kStep;
+      expected = std::ranges::count(fits, wanted) ? wanted : 0;
+    }
+    ASSERT_EQ(vm_.Reserve(way == 2 ? va_ : 0, size_, way == 1), expected);
+    if (expected == 0) return;
+    regions_[expected] = count;
+    for (size_t i = 0; i < count; ++i) model_[(expected - kLo) / kPage + i].owner = expected;
+  }
+
+  void Commit() {
+    const Prot prot = Below(2) ? Prot::RW : Prot::R;
+    ASSERT_EQ(vm_.Commit(va_, size_, prot), FitsOwner());
+    if (FitsOwner()) Change({owner_, prot, true});
+  }
+
+  void Decommit() {
+    ASSERT_EQ(vm_.Decommit(va_, size_), FitsOwner());
+    if (FitsOwner()) Change({owner_, Prot::None, false});
+  }
+
+  void Release() {
+    const gaddr base = Below(2) ? owner_ : va_;
+    const bool known = regions_.contains(base);
+    ASSERT_EQ(vm_.Release(base, true), known);
+    if (!known) return;
+    std::fill_n(&model_[(base - kLo) / kPage], regions_[base], Page{});
+    regions_.erase(base);
+  }
+
+  void Ask() {
+    GuestAllocator::Region region;
+    ASSERT_EQ(vm_.Find(va_, region), owner_ != 0);
+    if (owner_) {
+      ASSERT_EQ(region.base, owner_);
+      ASSERT_EQ(region.base + region.size, owner_end_);
+      return;
+    }
+    size_t end = first_;
+    while (end < kPages && !model_[end].owner) ++end;
+    gaddr base;
+    uint64_t gap;
+    vm_.FreeGap(va_, base, gap);
+    ASSERT_EQ(base, va_ / kPage * kPage);
+    ASSERT_EQ(gap, (end - first_) * kPage);
+  }
+
+  void Compare() {
+    for (size_t i = 0; i < kPages; ++i) {
+      ASSERT_EQ(arena_.memory.IsCommitted(kLo + i * kPage), model_[i].committed);
+      ASSERT_EQ(arena_.memory.QueryProt(kLo + i * kPage), model_[i].prot);
+    }
+  }
+
+ private:
+  static constexpr gaddr kLo = 0x10000;
+  static constexpr gaddr kHi = kLo + 24 * kStep;
+  static constexpr size_t kPages = (kHi - kLo) / kPage;
   struct Page {
     gaddr owner = 0;
     Prot prot = Prot::None;
     bool committed = false;
   };
 
-  Arena arena;
-  GuestAllocator vm;
-  vm.Init(arena.memory, kLo, kHi);
-  std::vector<Page> model(kPages);
-  std::map<gaddr, size_t> regions;  // pages by base
-  std::mt19937 random(2);
-  const auto below = [&](uint64_t limit) { return random() % limit; };
-  const auto free_at = [&](size_t first, size_t count) {
-    return first + count <= kPages && std::all_of(&model[first], &model[first] + count,
-                                                  [](const Page& p) { return !p.owner; });
-  };
+  bool FitsOwner() const { return owner_ != 0 && va_ + size_ <= owner_end_; }
+  void Change(const Page& page) {
+    const size_t last = (va_ + size_ - 1 - kLo) / kPage;
+    std::fill(&model_[first_], &model_[last] + 1, page);
+  }
 
-  for (int step = 0; step < 20000; ++step) {
-    const gaddr va = kLo + below(kHi - kLo);
-    const size_t first = (va - kLo) / kPage;
-    const gaddr owner = model[first].owner;
-    const gaddr owner_end = owner ? owner + regions[owner] * kPage : 0;
-    const uint64_t size = 1 + below(3 * kStep);
+  Arena arena_;
+  GuestAllocator vm_;
+  std::mt19937 random_{2};
+  std::vector<Page> model_ = std::vector<Page>(kPages);
+  std::map<gaddr, size_t> regions_;  // pages by base
 
-    switch (below(6)) {
-      case 0: {  // reserve
-        const size_t count = (size + kPage - 1) / kPage;
-        std::vector<gaddr> fits;
-        for (size_t i = 0; i < kPages; i += kStepPages) {
-          if (free_at(i, count)) fits.push_back(kLo + i * kPage);
-        }
-        gaddr expected = fits.empty() ? 0 : fits.front();
-        const unsigned way = below(3);
-        if (way == 1) expected = fits.empty() ? 0 : fits.back();
-        if (way == 2) {
-          const gaddr wanted = va / kStep * kStep;
-          expected = std::ranges::count(fits, wanted) ? wanted : 0;
-        }
-        ASSERT_EQ(vm.Reserve(way == 2 ? va : 0, size, way == 1), expected) << "step " << step;
-        if (expected == 0) break;
-        regions[expected] = count;
-        for (size_t i = 0; i < count; ++i) model[(expected - kLo) / kPage + i].owner = expected;
+  gaddr va_ = 0;
+  uint64_t size_ = 0;
+  size_t first_ = 0;     // the page of va_
+  gaddr owner_ = 0;      // the reservation that holds it, or 0
+  gaddr owner_end_ = 0;  // and where that ends
+};
+
+TEST_F(PageMap, AgreesWithTheAllocator) {
+  for (int step = 0; step < 20000 && !HasFatalFailure(); ++step) {
+    SCOPED_TRACE(step);
+    Aim();
+    switch (Below(6)) {
+      case 0:
+        Reserve();
         break;
-      }
       case 1:
-      case 2: {  // commit
-        const Prot prot = below(2) ? Prot::RW : Prot::R;
-        const bool fits = owner && va + size <= owner_end;
-        ASSERT_EQ(vm.Commit(va, size, prot), fits);
-        for (size_t i = first; fits && i <= (va + size - 1 - kLo) / kPage; ++i) {
-          model[i].prot = prot;
-          model[i].committed = true;
-        }
+      case 2:
+        Commit();
         break;
-      }
-      case 3: {  // decommit
-        const bool fits = owner && va + size <= owner_end;
-        ASSERT_EQ(vm.Decommit(va, size), fits);
-        for (size_t i = first; fits && i <= (va + size - 1 - kLo) / kPage; ++i) {
-          model[i] = {owner, Prot::None, false};
-        }
+      case 3:
+        Decommit();
         break;
-      }
-      case 4: {  // release
-        const gaddr base = below(2) ? owner : va;
-        const bool known = regions.contains(base);
-        ASSERT_EQ(vm.Release(base, true), known);
-        if (!known) break;
-        std::fill_n(&model[(base - kLo) / kPage], regions[base], Page{});
-        regions.erase(base);
+      case 4:
+        Release();
         break;
-      }
-      case 5: {  // ask
-        GuestAllocator::Region region;
-        ASSERT_EQ(vm.Find(va, region), owner != 0);
-        if (owner) {
-          ASSERT_EQ(region.base, owner);
-          ASSERT_EQ(region.base + region.size, owner_end);
-          break;
-        }
-        size_t end = first;
-        while (end < kPages && !model[end].owner) ++end;
-        gaddr base;
-        uint64_t gap;
-        vm.FreeGap(va, base, gap);
-        ASSERT_EQ(base, va / kPage * kPage);
-        ASSERT_EQ(gap, (end - first) * kPage);
+      case 5:
+        Ask();
         break;
-      }
     }
-    for (size_t i = 0; i < kPages; ++i) {
-      ASSERT_EQ(arena.memory.IsCommitted(kLo + i * kPage), model[i].committed) << "step " << step;
-      ASSERT_EQ(arena.memory.QueryProt(kLo + i * kPage), model[i].prot) << "step " << step;
-    }
+    Compare();
   }
 }
 
