@@ -327,6 +327,7 @@ class Map:
     def check_objects(self, game):
         covered = {}  # Cell -> the object that stands there.
         blocked = set()
+        free = set()  # Cells of objects that can be walked over.
         gates = collections.defaultdict(dict)  # Tunnels, by their place and level.
         towns = []
         for o in self.objects:
@@ -355,9 +356,13 @@ class Map:
             # A ruin is a row of pieces, each on a cell of its own whatever its footprint says.
             ruin = o["model"].lower().startswith("walls.")
             cells = {at} if ruin else place(footprint.cells)
+            if kind == "random_monster":
+                cells -= free  # Guards stand on ways, and those lead over such cells, too.
+            else:
+                blocks = cells if ruin else place(footprint.blocked)
+                blocked |= blocks
+                free |= cells - blocks
             self.cover(covered, cells, name)
-            if kind != "random_monster":
-                blocked |= cells if ruin else place(footprint.blocked)
             if self.is_town(o):
                 towns.append((f"{name} at {at}", place(footprint.entries)))
             if kind == "subterranean_gate":
