@@ -101,6 +101,8 @@ class ProcessStart : public testing::Test {
         static_cast<u32>(exe.image_base) + exe.sections.back().rva + exe.sections.back().vsize - 8;
   }
 
+  ~ProcessStart() override { g_while_running = nullptr; }
+
   uint32_t Run() {
     const std::string path = folder / "game.exe";
     exe.Write(path);
