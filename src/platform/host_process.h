@@ -13,7 +13,8 @@ void SetVariable(const char* name, const std::string& value);
 
 // At the end of the process, leaves alone all global objects that exist by now: threads that still
 // run may be using them, and to destroy what they wait on would wait for them. What std::atexit
-// gets from now on still runs.
+// gets from now on still runs, and so do the destructors of static objects in functions: what the
+// game's threads use must not be one.
 void KeepGlobalsAtExit();
 
 // Ends the process with `exit_code` if it still runs after that many seconds. For a crash report:

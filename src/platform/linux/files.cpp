@@ -83,6 +83,9 @@ struct Listing {
   std::unordered_map<std::string, std::string> names;
 };
 
+std::mutex g_listings_mu;
+std::unordered_map<std::string, Listing> g_listings;  // by folder
+
 Listing ReadListing(const std::filesystem::path& folder, std::filesystem::file_time_type changed) {
   // Network drives may tell times of change in whole seconds.
   constexpr std::chrono::seconds kTick(1);
@@ -103,10 +106,8 @@ std::string FindEntry(const std::filesystem::path& folder, std::string_view name
   const auto changed = std::filesystem::last_write_time(folder, error);
   if (error) return {};
 
-  static std::mutex mu;
-  static std::unordered_map<std::string, Listing> listings;
-  const std::lock_guard lock(mu);
-  Listing& listing = listings[folder.native()];
+  const std::lock_guard lock(g_listings_mu);
+  Listing& listing = g_listings[folder.native()];
   if (!listing.settled || listing.changed != changed) listing = ReadListing(folder, changed);
   const auto found = listing.names.find(ascii::Lower(name));
   return found == listing.names.end() ? std::string() : found->second;

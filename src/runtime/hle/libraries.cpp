@@ -34,6 +34,10 @@ struct DataDef {
   void (*init)(gaddr);
 };
 
+std::mutex g_placed_mu;
+std::map<Key, gaddr> g_placed;            // where data exports lie that the guest has asked for
+uint64_t g_placed_end = kThunkSlotsSize;  // from the thunk region's base
+
 std::map<Key, DataDef>& DataExports() {
   static std::map<Key, DataDef> registry;
   return registry;
@@ -58,14 +62,12 @@ gaddr DataAddress(const std::string& dll, const std::string& name) {
   const auto def = DataExports().find({dll, name});
   if (def == DataExports().end()) return 0;
 
-  static std::mutex mu;
-  static std::map<Key, gaddr> placed;
-  static uint64_t used = kThunkSlotsSize;
-  const std::lock_guard lock(mu);
-  const auto [entry, added] = placed.try_emplace({dll, name}, Layout().thunk_base + used);
+  const std::lock_guard lock(g_placed_mu);
+  const auto [entry, added] = g_placed.try_emplace({dll, name}, Layout().thunk_base + g_placed_end);
   if (!added) return entry->second;
-  used += (uint64_t{def->second.size} + kDataExportAlignment - 1) & ~(kDataExportAlignment - 1);
-  if (used > kDataExportsEnd) FatalF("data export region exhausted");
+  const uint64_t size = def->second.size;
+  g_placed_end += (size + kDataExportAlignment - 1) & ~(kDataExportAlignment - 1);
+  if (g_placed_end > kDataExportsEnd) FatalF("data export region exhausted");
   if (def->second.init) def->second.init(entry->second);
   return entry->second;
 }
