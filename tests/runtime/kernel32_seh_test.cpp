@@ -284,10 +284,15 @@ TEST_F(AccessViolations, ContinueInTheFrameThatCatchesThem) {
     ADD_FAILURE() << "went on in a frame that the guest left";
     return 0;
   });
+  const gaddr in_the_runtime = guest.Function(0, [](Ctx& c) {
+    x87::Save(c.fpu, GPtr(c.ecx));
+    return 0;
+  });
   const struct {
     const char* where;
     gaddr function;
   } cases[] = {{"in the catching function itself", 0},
+               {"in an x87 instruction that the runtime carries out", in_the_runtime},
                {"in the first access of a leaf", kRead},
                {"behind a frame whose handler declines", behind_a_frame},
                {"behind an import that calls back", behind_an_import}};
