@@ -210,7 +210,8 @@ class Parser {
           if (*value < 0 || *value > 0.4) return "r: 0 to 0.4";
           r = value;
         } else if (key == "turn") {
-          turn = value;
+          // So large a number is of whole turns only, and would overflow in the zone layout.
+          turn = std::abs(*value) < 0x1p53 ? *value : 0;
         } else {
           return Text("unknown: ", word);
         }

@@ -9,6 +9,10 @@
 namespace qv::random_map {
 namespace {
 
+// Every entry of a text's list holds the whole text, so that a file of countless tiny templates
+// would fill the memory. The shipped templates in one file would take a tenth of this.
+constexpr size_t kMostText = size_t{64} << 20;
+
 // Calls `visit` with each line, without its line feed.
 template <typename Visit>
 void ForEachLine(std::string_view text, Visit visit) {
@@ -39,7 +43,10 @@ std::vector<TemplateInfo> TemplatesOf(std::string_view text) {
   for (Template& t : templates) {
     auto it = std::find_if(infos.begin(), infos.end(),
                            [&](const TemplateInfo& info) { return info.name == t.name; });
-    if (it == infos.end()) it = infos.insert(it, {t.name, std::string(text), {}});
+    if (it == infos.end()) {
+      if ((infos.size() + 1) * text.size() > kMostText) return {};
+      it = infos.insert(it, {t.name, std::string(text), {}});
+    }
     it->variants.push_back(
         {t.min_players, t.max_players, t.min_size, t.max_size, std::move(t.teams)});
   }

@@ -26,7 +26,7 @@ void Check(const Template& t) {
   for (const TemplateZone& z : t.zones) {
     Require(z.tier >= 0 && z.tier <= 2 && z.size >= 0.25 && z.size <= 4);
     Require(std::abs(z.x) <= 0.4 && std::abs(z.y) <= 0.4 && z.r >= 0 && z.r <= 0.4);
-    Require(std::isfinite(z.turn) && !(z.placed && z.polar));
+    Require(std::abs(z.turn) < 0x1p53 && !(z.placed && z.polar));
   }
   for (const TemplateLink& link : t.links) {
     Require(link.a != link.b && std::min(link.a, link.b) >= 0 && std::max(link.a, link.b) < zones);

@@ -37,6 +37,14 @@ TEST(TemplateLibraryTest, ListsEachNameOnceWithItsVariants) {
   EXPECT_TRUE(BuiltInTemplates()[0].Fits(6, 304));
 }
 
+TEST(TemplateLibraryTest, RefusesATextThatWouldFillTheMemory) {
+  std::string text;
+  for (int i = 0; i < 10'000; ++i) text += Block(std::to_string(i), "");
+  std::vector<Template> templates;
+  EXPECT_TRUE(ParseTemplates(text, templates));
+  EXPECT_TRUE(TemplatesOf(text).empty());
+}
+
 TEST(TemplateLibraryTest, ChoosesTheFirstVariantThatServesTheMap) {
   Template t;
   std::string error;

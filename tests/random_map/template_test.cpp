@@ -113,13 +113,14 @@ TEST(TemplateParserTest, ReadsZones) {
       "zone = A start r=0.4 turn=3/8\n"
       "zone c treasure RICH town Size=4 size=1.5 # size=2\n"
       "zone d treasure rich normal turn=-2.5 r=0\n"
-      "link a A\nlink a c\nlink a d\n");
+      "zone e treasure turn=-1.7e308 r=0\n"
+      "link a A\nlink a c\nlink a d\nlink a e\n");
   EXPECT_EQ(t.name, "A B C");
   EXPECT_EQ(t.min_players, 2);
   EXPECT_EQ(t.max_players, 2);
   EXPECT_EQ(t.min_size, 76);
   EXPECT_EQ(t.max_size, 304);
-  ASSERT_EQ(t.zones.size(), 4u);
+  ASSERT_EQ(t.zones.size(), 5u);
   const TemplateZone& a = t.zones[0];
   EXPECT_TRUE(a.start && a.placed && !a.polar && !a.town);
   EXPECT_EQ(a.tier, 0);
@@ -134,6 +135,7 @@ TEST(TemplateParserTest, ReadsZones) {
   EXPECT_EQ(t.zones[2].size, 1.5);
   EXPECT_EQ(t.zones[3].tier, 1);
   EXPECT_EQ(t.zones[3].turn, -2.5);
+  EXPECT_EQ(t.zones[4].turn, 0);  // Nothing but whole turns.
 }
 
 TEST(TemplateParserTest, ReadsPlayersSizesTeamsAndGuards) {
