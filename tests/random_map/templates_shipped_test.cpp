@@ -6,6 +6,8 @@
 #include <map>
 #include <set>
 
+#include "random_map/catalog.h"
+#include "random_map/generator.h"
 #include "random_map/map_settings.h"
 #include "random_map/template_library.h"
 
@@ -279,6 +281,33 @@ TEST(ShippedTemplatesTest, TheExampleHoldsOneTemplate) {
   EXPECT_EQ(infos[0].name, "Crossroads");
   for (int players = 2; players <= 4; ++players) EXPECT_TRUE(infos[0].Fits(players, 76));
 }
+
+class ShippedTemplateMaps : public testing::TestWithParam<Row> {};
+
+// survey_templates does this on the other sizes.
+TEST_P(ShippedTemplateMaps, SucceedOnTheSmallestSize) {
+  Catalog catalog;
+  std::string error;
+  ASSERT_TRUE(catalog.Load(std::string(SYNTHETIC_GAME), &error)) << error;
+  const auto shipped = std::find_if(kShippedTemplates.begin(), kShippedTemplates.end(),
+                                    [](const auto& s) { return s.file == GetParam().file; });
+  const TemplateInfo info = TemplatesOf(shipped->text).at(0);
+  for (int players = GetParam().min_players; players <= GetParam().max_players; ++players) {
+    MapSetup setup;
+    setup.seed = 1;
+    setup.size = info.Fits(players, 76) ? 76 : 152;
+    setup.players.assign(players, PlayerSetup{.human = true});
+    setup.template_name = info.name;
+    setup.template_text = info.text;
+    GeneratedMap map;
+    EXPECT_TRUE(GenerateMap(catalog, setup, map, &error, nullptr))
+        << players << " players: " << error;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(All, ShippedTemplateMaps, testing::ValuesIn(kRows), [](const auto& test) {
+  return std::string(test.param.file.substr(0, test.param.file.find('.')));
+});
 
 }  // namespace
 }  // namespace qv::random_map
