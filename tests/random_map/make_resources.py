@@ -7,9 +7,9 @@ writes FOLDER/Data/varnholt.qvr, FOLDER/Data/updates.qvr and FOLDER/varnholt.exe
 every object that the generator places, obstacles and decorations of every sort, cave walls, heroes,
 artifacts, and an executable with the portrait table. There are no pictures, fonts or sounds.
 
-The contents are frozen. Which object a random draw picks depends on them, so any change here changes
-every generated map and with it every map digest that the tests know. That is why the script checks
-its own output against FROZEN and refuses to write anything else.
+The contents are frozen. Which object a random draw picks depends on them, so any change here
+changes every generated map and with it every map digest that the tests know. That is why the script
+checks its own output against FROZEN and refuses to write anything else.
 """
 
 import gzip
@@ -194,8 +194,8 @@ OBJECTS = [
     ("water objects", ["Dolphin School"], "2x2", "none", "dolphin_school"),
 ]
 
-# Scenery that blocks the way, each in the same four sizes. The last size is turned, so that a reader
-# that takes rows for columns does not fit.
+# Scenery that blocks the way, each in the same four sizes; two are not square, so that a reader that
+# takes rows for columns fails.
 OBSTACLES = ["Trees.Pine", "Trees.Grass", "Rocks.Grass", "Mountains.Rough", "Rocks.Rough",
              "Trees.Dead", "Trees.Swamps", "Rocks.Swamp", "Rocks.Lava", "Mountains.Lava",
              "Trees.Snow", "Rocks.Snow", "Mountains.Snow", "Trees.Desert", "Rocks.Sand",
