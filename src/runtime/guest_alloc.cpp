@@ -17,14 +17,6 @@ constexpr uint64_t kReportStep = 64 * kMiB;
 constexpr uint64_t kBlockAlign = 16;
 constexpr uint64_t kSegmentMinimum = 16 * kMiB;
 
-constexpr uint64_t RoundDown(uint64_t value, uint64_t unit) {
-  return value / unit * unit;
-}
-
-constexpr uint64_t RoundUp(uint64_t value, uint64_t unit) {
-  return RoundDown(value + unit - 1, unit);
-}
-
 // What a request takes from the heap. A size near the end of the number range must not wrap: it
 // becomes one that no heap can serve.
 constexpr uint64_t BlockSize(uint64_t requested) {

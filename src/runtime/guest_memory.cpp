@@ -81,8 +81,8 @@ std::span<uint8_t> GuestMemory::Pages(gaddr va, uint64_t size) {
 }
 
 void GuestMemory::HostRange(gaddr va, uint64_t size, uint64_t& start, uint64_t& end) const {
-  start = va / host_page_ * host_page_;
-  end = (va + size + host_page_ - 1) / host_page_ * host_page_;
+  start = RoundDown(va, host_page_);
+  end = RoundUp(va + size, host_page_);
 }
 
 bool GuestMemory::HostPageInUse(uint64_t offset) const {
@@ -139,7 +139,7 @@ void GuestMemory::Decommit(gaddr va, uint64_t size, bool zero) {
     start = run + host_page_;
   }
   for (const gaddr page : cleared) {
-    if (HostPageInUse(page / host_page_ * host_page_)) std::memset(base_ + page, 0, kGuestPage);
+    if (HostPageInUse(RoundDown(page, host_page_))) std::memset(base_ + page, 0, kGuestPage);
   }
 }
 

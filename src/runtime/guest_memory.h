@@ -14,6 +14,13 @@ namespace recomp {
 
 inline constexpr uint64_t kGuestPage = 4096;
 
+constexpr uint64_t RoundDown(uint64_t value, uint64_t unit) {
+  return value / unit * unit;
+}
+constexpr uint64_t RoundUp(uint64_t value, uint64_t unit) {
+  return RoundDown(value + unit - 1, unit);
+}
+
 enum class Prot : uint8_t { None = 0, R = 1, W = 2, X = 4, RW = 3, RX = 5, RWX = 7 };
 
 class GuestMemory {

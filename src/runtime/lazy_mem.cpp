@@ -31,10 +31,6 @@ class Guard {
   std::lock_guard<std::mutex> lock_;
 };
 
-uint64_t RoundUp(uint64_t value, uint64_t unit) {
-  return (value + unit - 1) / unit * unit;
-}
-
 }  // namespace
 
 void Register(Region& region) {
@@ -56,8 +52,7 @@ void Touch(gaddr va, uint32_t size) {
     const gaddr lo = std::max(va, region->va());
     const gaddr hi = std::min(va + size, region->va() + region->size());
     if (lo < hi) {
-      region->Fill(lo / region->page_size() * region->page_size(),
-                   RoundUp(hi, region->page_size()));
+      region->Fill(RoundDown(lo, region->page_size()), RoundUp(hi, region->page_size()));
     }
   }
 }
@@ -68,7 +63,7 @@ bool HandleFault(gaddr va) {
   const Guard guard;
   for (Region* region : g_regions) {
     if (va - region->va() >= region->size()) continue;
-    const gaddr page = va / region->page_size() * region->page_size();
+    const gaddr page = RoundDown(va, region->page_size());
     region->Fill(page, page + region->page_size());
     return true;
   }

@@ -285,7 +285,7 @@ void Loader::CommitImage() {
   if (start > memory_.size() || size > memory_.size() - start) {
     throw Refusal{"image does not fit in the guest arena"};
   }
-  for (gaddr page = start / kGuestPage * kGuestPage; page < start + size; page += kGuestPage) {
+  for (gaddr page = RoundDown(start, kGuestPage); page < start + size; page += kGuestPage) {
     if (!memory_.IsCommitted(page)) continue;
     char text[80];
     std::snprintf(text, sizeof text, "image range %08llX-%08llX is already in use",

@@ -179,8 +179,7 @@ void EnterThread(Thread& thread) {
 
 Thread& CreateGuestThread(uint64_t stack_size) {
   auto thread = std::make_unique<Thread>();
-  stack_size = std::max(stack_size, kMinimumGuestStack);
-  stack_size = (stack_size + kGuestPage - 1) & ~(kGuestPage - 1);
+  stack_size = RoundUp(std::max(stack_size, kMinimumGuestStack), kGuestPage);
   thread->stack_lo = g_proc->vm.Reserve(0, stack_size, false);
   if (thread->stack_lo == 0 || !g_proc->vm.Commit(thread->stack_lo, stack_size, Prot::RW)) {
     FatalF("cannot reserve a %llu byte guest stack", Printable(stack_size));

@@ -172,7 +172,7 @@ void CompleteHostPage(Ctx& ctx, uint32_t address) {
   const uint64_t host_page = g_proc->mem.host_page();
   GuestAllocator::Region region;
   if (host_page <= kGuestPage || !g_proc->vm.Find(address, region)) return;
-  const gaddr start = address & ~(host_page - 1);
+  const gaddr start = RoundDown(address, host_page);
   const gaddr end = std::min(start + host_page, region.base + region.size);
   for (gaddr page = std::max(start, region.base); page < end; page += kGuestPage) {
     if (g_proc->mem.IsCommitted(page)) continue;
@@ -352,7 +352,7 @@ bool EnsureReadable(Ctx& ctx, gaddr address, uint64_t size) {
   if (size == 0) return true;
   const gaddr last = address + size - 1;
   if (last < address || last >= g_proc->mem.size()) return false;
-  for (gaddr page = address & ~(kGuestPage - 1); page <= last; page += kGuestPage) {
+  for (gaddr page = RoundDown(address, kGuestPage); page <= last; page += kGuestPage) {
     if (g_proc->mem.IsCommitted(page)) continue;
     if (g_proc->x64) return false;
     const gaddr touched = std::max(page, address);

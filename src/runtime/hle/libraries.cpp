@@ -65,8 +65,7 @@ gaddr DataAddress(const std::string& dll, const std::string& name) {
   const std::lock_guard lock(g_placed_mu);
   const auto [entry, added] = g_placed.try_emplace({dll, name}, Layout().thunk_base + g_placed_end);
   if (!added) return entry->second;
-  const uint64_t size = def->second.size;
-  g_placed_end += (size + kDataExportAlignment - 1) & ~(kDataExportAlignment - 1);
+  g_placed_end += RoundUp(def->second.size, kDataExportAlignment);
   if (g_placed_end > kDataExportsEnd) FatalF("data export region exhausted");
   if (def->second.init) def->second.init(entry->second);
   return entry->second;
