@@ -252,8 +252,9 @@ std::string DescribeCxxException(const Exception& exception) {
 uint64_t RaiseException64(Ctx& c) {
   const uint32_t code = Arg32(c, 0);
   const uint32_t flags = Arg32(c, 1);
+  const uint32_t given = Arg32(c, 2);
   const gaddr values = Arg(c, 3);
-  const uint32_t count = values != 0 ? std::min(Arg32(c, 2), kMaxParameters) : 0;
+  const uint32_t count = values != 0 ? std::min(given, kMaxParameters) : 0;
   std::array<uint64_t, kMaxParameters> parameters{};
   for (uint32_t i = 0; i < count; ++i) parameters[i] = Rd64(values + 8 * i);
   seh64::Raise(c, code, flags, parameters.data(), count, seh64::AtReturn(c));

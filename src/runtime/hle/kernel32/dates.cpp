@@ -75,18 +75,22 @@ const Registrar r_CompareFileTime("kernel32.dll", "CompareFileTime", 2, hle_Comp
 
 // Local file time is UTC.
 uint64_t hle_FileTimeToLocalFileTime(Ctx& c) {
-  const uint64_t file_time = Rd64(Arg(c, 0));
-  Wr64(Arg(c, 1), file_time);
+  const gaddr file_time = Arg(c, 0);
+  const gaddr local_time_out = Arg(c, 1);
+  Wr64(local_time_out, Rd64(file_time));
   return 1;
 }
 const Registrar r_FileTimeToLocalFileTime("kernel32.dll", "FileTimeToLocalFileTime", 2,
                                           hle_FileTimeToLocalFileTime, kAlso64);
 
 uint64_t hle_FileTimeToDosDateTime(Ctx& c) {
-  const auto dos = DosDateTimeOf(Rd64(Arg(c, 0)));
+  const uint64_t file_time = Rd64(Arg(c, 0));
+  const gaddr date_out = Arg(c, 1);
+  const gaddr time_out = Arg(c, 2);
+  const auto dos = DosDateTimeOf(file_time);
   if (!dos) return Fail(kErrorInvalidParameter);
-  Wr16(Arg(c, 1), dos->date);
-  Wr16(Arg(c, 2), dos->time);
+  Wr16(date_out, dos->date);
+  Wr16(time_out, dos->time);
   return 1;
 }
 const Registrar r_FileTimeToDosDateTime("kernel32.dll", "FileTimeToDosDateTime", 3,
@@ -94,9 +98,11 @@ const Registrar r_FileTimeToDosDateTime("kernel32.dll", "FileTimeToDosDateTime",
 
 uint64_t hle_FileTimeToSystemTime(Ctx& c) {
   const uint64_t file_time = Rd64(Arg(c, 0));
+  const gaddr system_time_out = Arg(c, 1);
   const auto time = CalendarOf(file_time);
   if (!time) return 0;
-  WriteSystemTime(Arg(c, 1), *time, static_cast<int>(file_time / kFileTimeMillisecond % 1000));
+  WriteSystemTime(system_time_out, *time,
+                  static_cast<int>(file_time / kFileTimeMillisecond % 1000));
   return 1;
 }
 const Registrar r_FileTimeToSystemTime("kernel32.dll", "FileTimeToSystemTime", 2,
@@ -104,8 +110,9 @@ const Registrar r_FileTimeToSystemTime("kernel32.dll", "FileTimeToSystemTime", 2
 
 uint64_t hle_SystemTimeToFileTime(Ctx& c) {
   const gaddr system_time = Arg(c, 0);
+  const gaddr file_time_out = Arg(c, 1);
   std::tm time = ReadSystemTime(system_time);
-  Wr64(Arg(c, 1), FileTimeOf(timegm(&time), Rd16(system_time + kSystemTimeMilliseconds)));
+  Wr64(file_time_out, FileTimeOf(timegm(&time), Rd16(system_time + kSystemTimeMilliseconds)));
   return 1;
 }
 const Registrar r_SystemTimeToFileTime("kernel32.dll", "SystemTimeToFileTime", 2,
@@ -127,18 +134,26 @@ void WarnOfPicture(const char* function, gaddr picture) {
 uint64_t hle_GetDateFormatA(Ctx& c) {
   constexpr uint32_t kLongDate = 2;
   const uint32_t flags = Arg32(c, 1);
-  const std::tm time = TimeToFormat(Arg(c, 2));
-  WarnOfPicture("GetDateFormatA", Arg(c, 3));
-  return PutCounted(Arg(c, 4), Arg32(c, 5), FormatDate(time, flags & kLongDate), false);
+  const gaddr system_time = Arg(c, 2);
+  const gaddr picture = Arg(c, 3);
+  const gaddr buffer = Arg(c, 4);
+  const uint32_t size = Arg32(c, 5);
+  const std::tm time = TimeToFormat(system_time);
+  WarnOfPicture("GetDateFormatA", picture);
+  return PutCounted(buffer, size, FormatDate(time, flags & kLongDate), false);
 }
 const Registrar r_GetDateFormatA("kernel32.dll", "GetDateFormatA", 6, hle_GetDateFormatA);
 
 uint64_t hle_GetTimeFormatA(Ctx& c) {
   constexpr uint32_t kNoSeconds = 2;
   const uint32_t flags = Arg32(c, 1);
-  const std::tm time = TimeToFormat(Arg(c, 2));
-  WarnOfPicture("GetTimeFormatA", Arg(c, 3));
-  return PutCounted(Arg(c, 4), Arg32(c, 5), FormatTime(time, !(flags & kNoSeconds)), false);
+  const gaddr system_time = Arg(c, 2);
+  const gaddr picture = Arg(c, 3);
+  const gaddr buffer = Arg(c, 4);
+  const uint32_t size = Arg32(c, 5);
+  const std::tm time = TimeToFormat(system_time);
+  WarnOfPicture("GetTimeFormatA", picture);
+  return PutCounted(buffer, size, FormatTime(time, !(flags & kNoSeconds)), false);
 }
 const Registrar r_GetTimeFormatA("kernel32.dll", "GetTimeFormatA", 6, hle_GetTimeFormatA);
 

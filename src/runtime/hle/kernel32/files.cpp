@@ -159,9 +159,7 @@ struct OpenFile {
   const int fd;
 };
 
-uint64_t CreateFile(Ctx& c, const std::string& name) {
-  const uint32_t access = Arg32(c, 1);
-  const auto disposition = static_cast<Disposition>(Arg32(c, 4));
+uint64_t CreateFile(const std::string& name, uint32_t access, Disposition disposition) {
   const OpenedFile opened = OpenGuestFile(name, access, disposition);
   if (!opened.file) return Fail(opened.error, HandleRet(kInvalidHandle));
   SetLastError(opened.existed && Creates(disposition) ? kErrorAlreadyExists : kErrorSuccess);
@@ -169,12 +167,18 @@ uint64_t CreateFile(Ctx& c, const std::string& name) {
 }
 
 uint64_t hle_CreateFileA(Ctx& c) {
-  return CreateFile(c, GStr(Arg(c, 0)));
+  const std::string name = GStr(Arg(c, 0));
+  const uint32_t access = Arg32(c, 1);
+  const auto disposition = static_cast<Disposition>(Arg32(c, 4));
+  return CreateFile(name, access, disposition);
 }
 const Registrar r_CreateFileA("kernel32.dll", "CreateFileA", 7, hle_CreateFileA, kAlso64);
 
 uint64_t hle_CreateFileW(Ctx& c) {
-  return CreateFile(c, NarrowPath(GWStr(Arg(c, 0))));
+  const std::string name = NarrowPath(GWStr(Arg(c, 0)));
+  const uint32_t access = Arg32(c, 1);
+  const auto disposition = static_cast<Disposition>(Arg32(c, 4));
+  return CreateFile(name, access, disposition);
 }
 const Registrar r_CreateFileW("kernel32.dll", "CreateFileW", 7, hle_CreateFileW, kAlso64);
 

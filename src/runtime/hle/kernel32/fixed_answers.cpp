@@ -60,7 +60,9 @@ uint64_t hle_GetComputerNameA(Ctx& c) {
 const Registrar r_GetComputerNameA("kernel32.dll", "GetComputerNameA", 2, hle_GetComputerNameA);
 
 uint64_t hle_GetSystemDirectoryA(Ctx& c) {
-  return CopyOut(Arg(c, 0), Arg32(c, 1), R"(C:\WINDOWS\system32)");
+  const gaddr buffer = Arg(c, 0);
+  const uint32_t size = Arg32(c, 1);
+  return CopyOut(buffer, size, R"(C:\WINDOWS\system32)");
 }
 const Registrar r_GetSystemDirectoryA("kernel32.dll", "GetSystemDirectoryA", 2,
                                       hle_GetSystemDirectoryA);
@@ -178,8 +180,10 @@ int32_t MulDiv(int32_t a, int32_t b, int32_t c) {
 }
 
 uint64_t hle_MulDiv(Ctx& c) {
-  const auto argument = [&c](int32_t i) { return static_cast<int32_t>(Arg32(c, i)); };
-  return static_cast<uint32_t>(MulDiv(argument(0), argument(1), argument(2)));
+  const auto number = static_cast<int32_t>(Arg32(c, 0));
+  const auto numerator = static_cast<int32_t>(Arg32(c, 1));
+  const auto denominator = static_cast<int32_t>(Arg32(c, 2));
+  return static_cast<uint32_t>(MulDiv(number, numerator, denominator));
 }
 const Registrar r_MulDiv("kernel32.dll", "MulDiv", 3, hle_MulDiv);
 

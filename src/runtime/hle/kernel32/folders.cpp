@@ -81,8 +81,9 @@ void FillFindData(gaddr data, const FoundFile& file) {
 }
 
 uint64_t hle_FindFirstFileA(Ctx& c) {
+  const std::string pattern = GStr(Arg(c, 0));
   const gaddr data = Arg(c, 1);
-  std::vector<FoundFile> found = Search(GStr(Arg(c, 0)));
+  std::vector<FoundFile> found = Search(pattern);
   if (found.empty()) return Fail(kErrorFileNotFound, kInvalidHandle);
   const auto search = std::make_shared<FindObject>(std::move(found));
   FillFindData(data, search->entries[search->next++]);
@@ -136,6 +137,7 @@ const Registrar r_GetFileAttributesW("kernel32.dll", "GetFileAttributesW", 1,
                                      hle_GetFileAttributesW, kAlso64);
 
 uint64_t hle_GetFileAttributesExW(Ctx& c) {
+  const std::u16string path = GWStr(Arg(c, 0));
   const uint64_t level = Arg(c, 1);
   const gaddr data = Arg(c, 2);
   if (level != 0) {
@@ -143,7 +145,7 @@ uint64_t hle_GetFileAttributesExW(Ctx& c) {
   }
   platform::FileStatus status;
   uint32_t attributes = 0;
-  if (!StatGuest(NarrowPath(GWStr(Arg(c, 0))), status, attributes)) return 0;
+  if (!StatGuest(NarrowPath(path), status, attributes)) return 0;
   Wr32(data, attributes);
   PutFileTimes(data + 4, status);
   Wr32(data + 28, 0);  // the high half of the size
@@ -220,7 +222,9 @@ uint64_t MoveFile(const std::string& from, const std::string& to, bool replace) 
 }
 
 uint64_t hle_MoveFileA(Ctx& c) {
-  return MoveFile(GStr(Arg(c, 0)), GStr(Arg(c, 1)), false);
+  const std::string from = GStr(Arg(c, 0));
+  const std::string to = GStr(Arg(c, 1));
+  return MoveFile(from, to, false);
 }
 const Registrar r_MoveFileA("kernel32.dll", "MoveFileA", 2, hle_MoveFileA, kAlso64);
 
@@ -228,12 +232,13 @@ uint64_t hle_MoveFileExW(Ctx& c) {
   constexpr uint32_t kReplaceExisting = 1;
   constexpr uint32_t kCopyAllowed = 2;
   constexpr uint32_t kWriteThrough = 8;
+  const std::u16string from = GWStr(Arg(c, 0));
+  const std::u16string to = GWStr(Arg(c, 1));
   const uint32_t flags = Arg32(c, 2);
   if (flags & ~(kReplaceExisting | kCopyAllowed | kWriteThrough)) {
     FatalF("MoveFileExW: flags %X not supported", flags);
   }
-  return MoveFile(NarrowPath(GWStr(Arg(c, 0))), NarrowPath(GWStr(Arg(c, 1))),
-                  flags & kReplaceExisting);
+  return MoveFile(NarrowPath(from), NarrowPath(to), flags & kReplaceExisting);
 }
 const Registrar r_MoveFileExW("kernel32.dll", "MoveFileExW", 3, hle_MoveFileExW, kAlso64);
 
@@ -264,13 +269,15 @@ uint64_t CreateDirectory(const std::string& path) {
 }
 
 uint64_t hle_CreateDirectoryA(Ctx& c) {
-  return CreateDirectory(GStr(Arg(c, 0)));
+  const std::string path = GStr(Arg(c, 0));
+  return CreateDirectory(path);
 }
 const Registrar r_CreateDirectoryA("kernel32.dll", "CreateDirectoryA", 2, hle_CreateDirectoryA,
                                    kAlso64);
 
 uint64_t hle_CreateDirectoryW(Ctx& c) {
-  return CreateDirectory(NarrowPath(GWStr(Arg(c, 0))));
+  const std::string path = NarrowPath(GWStr(Arg(c, 0)));
+  return CreateDirectory(path);
 }
 const Registrar r_CreateDirectoryW("kernel32.dll", "CreateDirectoryW", 2, hle_CreateDirectoryW,
                                    kAlso64);
@@ -331,14 +338,18 @@ void PutCut(gaddr buffer, uint32_t size, const std::string& text) {
 uint64_t hle_GetVolumeInformationA(Ctx& c) {
   constexpr uint32_t kLongestComponent = 255;
   constexpr uint32_t kFileSystemFlags = 0x000700FF;
+  const gaddr label = Arg(c, 1);
+  const uint32_t label_size = Arg32(c, 2);
   const gaddr serial = Arg(c, 3);
   const gaddr longest_component = Arg(c, 4);
   const gaddr flags = Arg(c, 5);
-  PutCut(Arg(c, 1), Arg32(c, 2), ascii::Upper(Game().id));
+  const gaddr file_system = Arg(c, 6);
+  const uint32_t file_system_size = Arg32(c, 7);
+  PutCut(label, label_size, ascii::Upper(Game().id));
   if (serial) Wr32(serial, kVolumeSerial);
   if (longest_component) Wr32(longest_component, kLongestComponent);
   if (flags) Wr32(flags, kFileSystemFlags);
-  PutCut(Arg(c, 6), Arg32(c, 7), "NTFS");
+  PutCut(file_system, file_system_size, "NTFS");
   return 1;
 }
 const Registrar r_GetVolumeInformationA("kernel32.dll", "GetVolumeInformationA", 8,

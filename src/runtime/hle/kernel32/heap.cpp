@@ -118,18 +118,20 @@ uint64_t hle_HeapFree(Ctx& c) {
 const Registrar r_HeapFree("kernel32.dll", "HeapFree", 3, hle_HeapFree, kAlso64);
 
 uint64_t hle_HeapReAlloc(Ctx& c) {
+  const gaddr handle = Arg(c, 0);
   const uint32_t flags = Arg32(c, 1);
   const gaddr block = Arg(c, 2);
   const uint64_t size = Arg(c, 3);
-  const auto heap = FindHeap(Arg(c, 0));
+  const auto heap = FindHeap(handle);
   if (!heap) return 0;
   return heap->ReAlloc(block, size, flags & kHeapZeroMemory, flags & kHeapReAllocInPlaceOnly);
 }
 const Registrar r_HeapReAlloc("kernel32.dll", "HeapReAlloc", 4, hle_HeapReAlloc);
 
 uint64_t hle_HeapSize(Ctx& c) {
+  const gaddr handle = Arg(c, 0);
   const gaddr block = Arg(c, 2);
-  const auto heap = FindHeap(Arg(c, 0));
+  const auto heap = FindHeap(handle);
   return heap ? heap->Size(block) : uint32_t{0xFFFFFFFF};
 }
 const Registrar r_HeapSize("kernel32.dll", "HeapSize", 3, hle_HeapSize);

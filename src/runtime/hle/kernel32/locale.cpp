@@ -141,12 +141,20 @@ uint64_t StringType(uint32_t info_type, gaddr source, int32_t length, gaddr out,
 }
 
 uint64_t hle_GetStringTypeW(Ctx& c) {
-  return StringType(Arg32(c, 0), Arg(c, 1), static_cast<int32_t>(Arg32(c, 2)), Arg(c, 3), true);
+  const uint32_t info_type = Arg32(c, 0);
+  const gaddr source = Arg(c, 1);
+  const auto length = static_cast<int32_t>(Arg32(c, 2));
+  const gaddr types_out = Arg(c, 3);
+  return StringType(info_type, source, length, types_out, true);
 }
 const Registrar r_GetStringTypeW("kernel32.dll", "GetStringTypeW", 4, hle_GetStringTypeW);
 
 uint64_t hle_GetStringTypeA(Ctx& c) {
-  return StringType(Arg32(c, 1), Arg(c, 2), static_cast<int32_t>(Arg32(c, 3)), Arg(c, 4), false);
+  const uint32_t info_type = Arg32(c, 1);
+  const gaddr source = Arg(c, 2);
+  const auto length = static_cast<int32_t>(Arg32(c, 3));
+  const gaddr types_out = Arg(c, 4);
+  return StringType(info_type, source, length, types_out, false);
 }
 const Registrar r_GetStringTypeA("kernel32.dll", "GetStringTypeA", 5, hle_GetStringTypeA);
 
@@ -188,7 +196,8 @@ const Registrar r_GetUserDefaultLangID("kernel32.dll", "GetUserDefaultLangID", 0
                                        hle_GetUserDefaultLCID);
 
 uint64_t hle_IsValidLocale(Ctx& c) {
-  return Arg32(c, 0) == kEnglishUnitedStates;
+  const uint32_t locale = Arg32(c, 0);
+  return locale == kEnglishUnitedStates;
 }
 const Registrar r_IsValidLocale("kernel32.dll", "IsValidLocale", 2, hle_IsValidLocale);
 

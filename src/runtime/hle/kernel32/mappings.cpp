@@ -43,8 +43,10 @@ std::shared_ptr<MappingObject> MapFile(uint32_t handle, uint64_t size) {
 
 uint64_t hle_CreateFileMappingA(Ctx& c) {
   const uint32_t file = Arg32(c, 0);
-  const uint64_t size = uint64_t{Arg32(c, 3)} << 32 | Arg32(c, 4);
+  const uint32_t size_high = Arg32(c, 3);
+  const uint32_t size_low = Arg32(c, 4);
   const std::string name = GStr(Arg(c, 5));
+  const uint64_t size = uint64_t{size_high} << 32 | size_low;
   const bool shared_memory = file == kInvalidHandle;
   const auto mapping = shared_memory ? ShareMemory(size) : MapFile(file, size);
   if (!mapping) return Fail(shared_memory ? kErrorNotEnoughMemory : kErrorInvalidHandle);
@@ -60,7 +62,8 @@ const Registrar r_CreateFileMappingA("kernel32.dll", "CreateFileMappingA", 6,
                                      hle_CreateFileMappingA);
 
 uint64_t hle_OpenFileMappingA(Ctx& c) {
-  return OpenNamed(Arg(c, 2), KObject::Type::Mapping);
+  const gaddr name = Arg(c, 2);
+  return OpenNamed(name, KObject::Type::Mapping);
 }
 const Registrar r_OpenFileMappingA("kernel32.dll", "OpenFileMappingA", 3, hle_OpenFileMappingA);
 
@@ -78,12 +81,19 @@ uint64_t MapView(uint32_t handle, uint32_t offset, uint32_t count, gaddr wanted_
 }
 
 uint64_t hle_MapViewOfFile(Ctx& c) {
-  return MapView(Arg32(c, 0), Arg32(c, 3), Arg32(c, 4), 0);
+  const uint32_t mapping = Arg32(c, 0);
+  const uint32_t offset = Arg32(c, 3);
+  const uint32_t count = Arg32(c, 4);
+  return MapView(mapping, offset, count, 0);
 }
 const Registrar r_MapViewOfFile("kernel32.dll", "MapViewOfFile", 5, hle_MapViewOfFile);
 
 uint64_t hle_MapViewOfFileEx(Ctx& c) {
-  return MapView(Arg32(c, 0), Arg32(c, 3), Arg32(c, 4), Arg(c, 5));
+  const uint32_t mapping = Arg32(c, 0);
+  const uint32_t offset = Arg32(c, 3);
+  const uint32_t count = Arg32(c, 4);
+  const gaddr wanted_base = Arg(c, 5);
+  return MapView(mapping, offset, count, wanted_base);
 }
 const Registrar r_MapViewOfFileEx("kernel32.dll", "MapViewOfFileEx", 6, hle_MapViewOfFileEx);
 

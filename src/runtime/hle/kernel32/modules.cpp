@@ -60,22 +60,26 @@ uint64_t LoadModule(Ctx& c, const char* function, const std::string& name) {
 }
 
 uint64_t hle_LoadLibraryA(Ctx& c) {
-  return LoadModule(c, "LoadLibraryA", GStr(Arg(c, 0)));
+  const std::string name = GStr(Arg(c, 0));
+  return LoadModule(c, "LoadLibraryA", name);
 }
 const Registrar r_LoadLibraryA("kernel32.dll", "LoadLibraryA", 1, hle_LoadLibraryA, kAlso64);
 
 uint64_t hle_LoadLibraryW(Ctx& c) {
-  return LoadModule(c, "LoadLibraryW", win32::Narrow(GWStr(Arg(c, 0))));
+  const std::string name = win32::Narrow(GWStr(Arg(c, 0)));
+  return LoadModule(c, "LoadLibraryW", name);
 }
 const Registrar r_LoadLibraryW("kernel32.dll", "LoadLibraryW", 1, hle_LoadLibraryW, kAlso64);
 
 uint64_t hle_LoadLibraryExA(Ctx& c) {
-  return LoadModule(c, "LoadLibraryExA", GStr(Arg(c, 0)));
+  const std::string name = GStr(Arg(c, 0));
+  return LoadModule(c, "LoadLibraryExA", name);
 }
 const Registrar r_LoadLibraryExA("kernel32.dll", "LoadLibraryExA", 3, hle_LoadLibraryExA, kAlso64);
 
 uint64_t hle_LoadLibraryExW(Ctx& c) {
-  return LoadModule(c, "LoadLibraryExW", win32::Narrow(GWStr(Arg(c, 0))));
+  const std::string name = win32::Narrow(GWStr(Arg(c, 0)));
+  return LoadModule(c, "LoadLibraryExW", name);
 }
 const Registrar r_LoadLibraryExW("kernel32.dll", "LoadLibraryExW", 3, hle_LoadLibraryExW, kAlso64);
 
@@ -164,9 +168,10 @@ std::string FileNameOf(gaddr handle) {
 }
 
 uint64_t hle_GetModuleFileNameA(Ctx& c) {
-  const std::string path = FileNameOf(Arg(c, 0));
+  const gaddr module = Arg(c, 0);
   const gaddr buffer = Arg(c, 1);
   const uint32_t size = Arg32(c, 2);
+  const std::string path = FileNameOf(module);
   if (path.empty()) return Fail(kErrorModNotFound);
   if (size == 0) return 0;
   const std::string fitting = path.substr(0, size - 1);

@@ -199,7 +199,8 @@ namespace {
 
 uint64_t hle_GetCurrentDirectoryA(Ctx& c) {
   const uint32_t size = Arg32(c, 0);
-  return CopyOut(Arg(c, 1), size, GuestCurrentDir());
+  const gaddr buffer = Arg(c, 1);
+  return CopyOut(buffer, size, GuestCurrentDir());
 }
 const Registrar r_GetCurrentDirectoryA("kernel32.dll", "GetCurrentDirectoryA", 2,
                                        hle_GetCurrentDirectoryA);
@@ -229,14 +230,18 @@ uint64_t hle_GetFullPathNameA(Ctx& c) {
 const Registrar r_GetFullPathNameA("kernel32.dll", "GetFullPathNameA", 4, hle_GetFullPathNameA);
 
 uint64_t hle_GetLongPathNameA(Ctx& c) {
-  return CopyOut(Arg(c, 1), Arg32(c, 2), GStr(Arg(c, 0)));
+  const std::string path = GStr(Arg(c, 0));
+  const gaddr buffer = Arg(c, 1);
+  const uint32_t size = Arg32(c, 2);
+  return CopyOut(buffer, size, path);
 }
 const Registrar r_GetLongPathNameA("kernel32.dll", "GetLongPathNameA", 3, hle_GetLongPathNameA);
 
 uint64_t hle_GetTempPathA(Ctx& c) {
   const uint32_t size = Arg32(c, 0);
+  const gaddr buffer = Arg(c, 1);
   MakeDirs(UserDataRoot() + "/TEMP");
-  return CopyOut(Arg(c, 1), size, R"(C:\TEMP\)");
+  return CopyOut(buffer, size, R"(C:\TEMP\)");
 }
 const Registrar r_GetTempPathA("kernel32.dll", "GetTempPathA", 2, hle_GetTempPathA);
 

@@ -157,17 +157,19 @@ uint64_t FindResource(gaddr module, uint32_t type, uint32_t name, uint16_t langu
 }
 
 uint64_t hle_FindResourceA(Ctx& c) {
+  const gaddr module = Arg(c, 0);
   const uint32_t name = Arg32(c, 1);
   const uint32_t type = Arg32(c, 2);
-  return FindResource(Arg(c, 0), type, name, 0);
+  return FindResource(module, type, name, 0);
 }
 const Registrar r_FindResourceA("kernel32.dll", "FindResourceA", 3, hle_FindResourceA);
 
 uint64_t hle_FindResourceExA(Ctx& c) {
+  const gaddr module = Arg(c, 0);
   const uint32_t type = Arg32(c, 1);
   const uint32_t name = Arg32(c, 2);
   const auto language = static_cast<uint16_t>(Arg32(c, 3));
-  return FindResource(Arg(c, 0), type, name, language);
+  return FindResource(module, type, name, language);
 }
 const Registrar r_FindResourceExA("kernel32.dll", "FindResourceExA", 4, hle_FindResourceExA);
 

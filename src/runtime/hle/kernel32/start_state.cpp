@@ -138,16 +138,17 @@ const Registrar r_GetEnvironmentVariableA("kernel32.dll", "GetEnvironmentVariabl
                                           hle_GetEnvironmentVariableA);
 
 uint64_t hle_SetEnvironmentVariableA(Ctx& c) {
+  const std::string name = GStr(Arg(c, 0));
   const gaddr value = Arg(c, 1);
-  return SetEnvVar(GStr(Arg(c, 0)), value ? std::optional(GStr(value)) : std::nullopt);
+  return SetEnvVar(name, value ? std::optional(GStr(value)) : std::nullopt);
 }
 const Registrar r_SetEnvironmentVariableA("kernel32.dll", "SetEnvironmentVariableA", 2,
                                           hle_SetEnvironmentVariableA);
 
 uint64_t hle_SetEnvironmentVariableW(Ctx& c) {
+  const std::string name = win32::Narrow(GWStr(Arg(c, 0)));
   const gaddr value = Arg(c, 1);
-  return SetEnvVar(win32::Narrow(GWStr(Arg(c, 0))),
-                   value ? std::optional(win32::Narrow(GWStr(value))) : std::nullopt);
+  return SetEnvVar(name, value ? std::optional(win32::Narrow(GWStr(value))) : std::nullopt);
 }
 const Registrar r_SetEnvironmentVariableW("kernel32.dll", "SetEnvironmentVariableW", 2,
                                           hle_SetEnvironmentVariableW);
@@ -155,7 +156,9 @@ const Registrar r_SetEnvironmentVariableW("kernel32.dll", "SetEnvironmentVariabl
 // Copies the text as it is: references to variables are not expanded.
 uint64_t hle_ExpandEnvironmentStringsA(Ctx& c) {
   const std::string source = GStr(Arg(c, 0));
-  CopyOut(Arg(c, 1), Arg32(c, 2), source);
+  const gaddr buffer = Arg(c, 1);
+  const uint32_t size = Arg32(c, 2);
+  CopyOut(buffer, size, source);
   return source.size() + 1;
 }
 const Registrar r_ExpandEnvironmentStringsA("kernel32.dll", "ExpandEnvironmentStringsA", 3,

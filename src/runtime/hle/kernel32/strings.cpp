@@ -14,7 +14,8 @@ const Registrar r_lstrlenA("kernel32.dll", "lstrlenA", 1, hle_lstrlenA, kAlso64)
 
 uint64_t hle_lstrcpyA(Ctx& c) {
   const gaddr destination = Arg(c, 0);
-  PutStr(destination, GStr(Arg(c, 1)));
+  const std::string text = GStr(Arg(c, 1));
+  PutStr(destination, text);
   return destination;
 }
 const Registrar r_lstrcpyA("kernel32.dll", "lstrcpyA", 2, hle_lstrcpyA, kAlso64);
@@ -66,8 +67,9 @@ const Registrar r_FlushInstructionCache("kernel32.dll", "FlushInstructionCache",
                                         hle_FlushInstructionCache);
 
 uint64_t hle_CreateProcessA(Ctx& c) {
-  WarnF("CreateProcessA(%s, %s): not supported\n", GStr(Arg(c, 0)).c_str(),
-        GStr(Arg(c, 1)).c_str());
+  const std::string program = GStr(Arg(c, 0));
+  const std::string command_line = GStr(Arg(c, 1));
+  WarnF("CreateProcessA(%s, %s): not supported\n", program.c_str(), command_line.c_str());
   return Fail(kErrorFileNotFound);
 }
 const Registrar r_CreateProcessA("kernel32.dll", "CreateProcessA", 10, hle_CreateProcessA);

@@ -148,8 +148,10 @@ uint64_t hle_GetPriorityClass(Ctx&) {
 const Registrar r_GetPriorityClass("kernel32.dll", "GetPriorityClass", 1, hle_GetPriorityClass);
 
 uint64_t hle_GetProcessAffinityMask(Ctx& c) {
-  Wr32(Arg(c, 1), ProcessAffinityMask());
-  Wr32(Arg(c, 2), SystemAffinityMask());
+  const gaddr process_mask_out = Arg(c, 1);
+  const gaddr system_mask_out = Arg(c, 2);
+  Wr32(process_mask_out, ProcessAffinityMask());
+  Wr32(system_mask_out, SystemAffinityMask());
   return 1;
 }
 const Registrar r_GetProcessAffinityMask("kernel32.dll", "GetProcessAffinityMask", 3,

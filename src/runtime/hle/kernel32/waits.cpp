@@ -201,7 +201,8 @@ namespace {
 uint64_t CreateEvent(Ctx& c, bool wide) {
   const bool manual_reset = Arg32(c, 1) != 0;
   const bool initial_state = Arg32(c, 2) != 0;
-  return HandleRet(CreateNamed(NameOf(Arg(c, 3), wide), [=] {
+  const gaddr name = Arg(c, 3);
+  return HandleRet(CreateNamed(NameOf(name, wide), [=] {
     return std::make_shared<EventObject>(manual_reset, initial_state);
   }));
 }
@@ -241,8 +242,8 @@ const Registrar r_ResetEvent("kernel32.dll", "ResetEvent", 1, hle_ResetEvent, kA
 uint64_t hle_CreateMutexA(Ctx& c) {
   const GuestSyncPoint sync;
   const bool initial_owner = Arg32(c, 1) != 0;
-  const uint32_t handle =
-      CreateNamed(GStr(Arg(c, 2)), [] { return std::make_shared<MutexObject>(); });
+  const std::string name = GStr(Arg(c, 2));
+  const uint32_t handle = CreateNamed(name, [] { return std::make_shared<MutexObject>(); });
   const auto mutex = ObjectOf<MutexObject>(handle, KObject::Type::Mutex);
   if (initial_owner && mutex) {
     const uint32_t tid = CurrentThread()->tid;
@@ -276,10 +277,10 @@ const Registrar r_ReleaseMutex("kernel32.dll", "ReleaseMutex", 1, hle_ReleaseMut
 uint64_t CreateSemaphore(Ctx& c, bool wide) {
   const auto initial = static_cast<int32_t>(Arg32(c, 1));
   const auto maximum = static_cast<int32_t>(Arg32(c, 2));
+  const gaddr name = Arg(c, 3);
   if (maximum < 1 || initial < 0 || initial > maximum) return Fail(kErrorInvalidParameter);
-  return HandleRet(CreateNamed(NameOf(Arg(c, 3), wide), [=] {
-    return std::make_shared<SemaphoreObject>(initial, maximum);
-  }));
+  return HandleRet(CreateNamed(
+      NameOf(name, wide), [=] { return std::make_shared<SemaphoreObject>(initial, maximum); }));
 }
 
 uint64_t hle_CreateSemaphoreA(Ctx& c) {
@@ -296,9 +297,10 @@ const Registrar r_CreateSemaphoreW("kernel32.dll", "CreateSemaphoreW", 4, hle_Cr
 
 uint64_t hle_ReleaseSemaphore(Ctx& c) {
   const GuestSyncPoint sync;
+  const uint32_t handle = Arg32(c, 0);
   const auto release = static_cast<int32_t>(Arg32(c, 1));
   const gaddr previous = Arg(c, 2);
-  const auto semaphore = ObjectOf<SemaphoreObject>(Arg32(c, 0), KObject::Type::Semaphore);
+  const auto semaphore = ObjectOf<SemaphoreObject>(handle, KObject::Type::Semaphore);
   if (!semaphore) return Fail(kErrorInvalidHandle);
   {
     const std::lock_guard lock(g_wait_mu);
