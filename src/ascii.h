@@ -4,8 +4,11 @@
 #pragma once
 
 #include <algorithm>
+#include <charconv>
+#include <optional>
 #include <string>
 #include <string_view>
+#include <system_error>
 
 namespace ascii {
 
@@ -57,6 +60,16 @@ constexpr int LeadingInt(std::string_view text) {
     if (value < 100'000'000) value = value * 10 + (c - '0');
   }
   return negative ? -value : value;
+}
+
+// The number that the text as a whole is; nothing for one out of range or with anything around it,
+// be it white space or a plus sign. Whole numbers may be in another base than 10.
+template <class Number, class... Base>
+std::optional<Number> ParseNumber(std::string_view text, Base... base) {
+  Number number{};
+  const char* const end = text.data() + text.size();
+  const auto [rest, error] = std::from_chars(text.data(), end, number, base...);
+  return error == std::errc() && rest == end ? std::optional(number) : std::nullopt;
 }
 
 }  // namespace ascii

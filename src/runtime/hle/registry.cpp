@@ -1,6 +1,5 @@
 #include "runtime/hle/registry.h"
 
-#include <charconv>
 #include <cstdio>
 #include <istream>
 #include <memory>
@@ -15,19 +14,11 @@
 namespace recomp {
 namespace {
 
-template <class Number>
-std::optional<Number> Parse(std::string_view text, int base) {
-  Number number{};
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
-  const bool whole = error == std::errc() && end == text.data() + text.size();
-  return whole ? std::optional(number) : std::nullopt;
-}
-
 // A last single digit does not count.
 std::optional<std::vector<uint8_t>> ParseHex(std::string_view digits) {
   std::vector<uint8_t> bytes;
   for (size_t i = 0; i + 1 < digits.size(); i += 2) {
-    const auto byte = Parse<uint8_t>(digits.substr(i, 2), 16);
+    const auto byte = ascii::ParseNumber<uint8_t>(digits.substr(i, 2), 16);
     if (!byte) return std::nullopt;
     bytes.push_back(*byte);
   }
@@ -45,7 +36,7 @@ Registry::Value ValueOf(const GameConfig::RegistryString& entry) {
   if (entry.type != kRegDword) {
     return {kRegSz, {entry.value.c_str(), entry.value.c_str() + entry.value.size() + 1}};
   }
-  const uint32_t number = Parse<uint32_t>(entry.value, 10).value_or(0);
+  const uint32_t number = ascii::ParseNumber<uint32_t>(entry.value).value_or(0);
   Registry::Value value{kRegDword, {}};
   for (int shift = 0; shift < 32; shift += 8) {
     value.data.push_back(static_cast<uint8_t>(number >> shift));
@@ -68,7 +59,7 @@ void Registry::Read(std::istream& file) {
       continue;
     }
     const std::string name(NextField(line));
-    const auto type = Parse<uint32_t>(NextField(line), 10);
+    const auto type = ascii::ParseNumber<uint32_t>(NextField(line));
     auto data = ParseHex(line);
     if (type && data) keys_[key][name] = {*type, std::move(*data)};
   }

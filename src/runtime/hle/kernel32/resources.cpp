@@ -1,7 +1,6 @@
 #include "runtime/hle/kernel32/resources.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cstring>
 
 #include "ascii.h"
@@ -99,19 +98,13 @@ using Entry = ResourceDirectory::Entry;
 
 constexpr uint32_t kLastId = 0xFFFF;  // anything above is the address of a name
 
-std::optional<uint32_t> Decimal(std::string_view text) {
-  uint32_t value = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  const bool whole = error == std::errc() && end == text.data() + text.size();
-  return whole ? std::optional(value) : std::nullopt;
-}
-
 // The key of a type or name as the guest gives it: an id, a name, or "#" and an id as a text.
 std::string ArgumentKey(uint32_t argument) {
   if (argument <= kLastId) return IdKey(argument);
   const std::string name = GStr(argument);
   if (name.starts_with('#')) {
-    if (const auto id = Decimal(std::string_view(name).substr(1))) return IdKey(*id);
+    if (const auto id = ascii::ParseNumber<uint32_t>(std::string_view(name).substr(1)))
+      return IdKey(*id);
   }
   return ascii::Upper(name);
 }
@@ -120,8 +113,9 @@ std::string ArgumentKey(uint32_t argument) {
 class CallbackKey {
  public:
   explicit CallbackKey(const std::string& key) {
-    if (const auto id =
-            key.starts_with('#') ? Decimal(std::string_view(key).substr(1)) : std::nullopt) {
+    if (const auto id = key.starts_with('#')
+                            ? ascii::ParseNumber<uint32_t>(std::string_view(key).substr(1))
+                            : std::nullopt) {
       argument_ = *id;
       return;
     }
@@ -235,7 +229,8 @@ uint64_t hle_EnumResourceLanguagesA(Ctx& c) {
   const auto languages =
       names ? resources->directory.FindDirectory(*names, ArgumentKey(name)) : std::nullopt;
   return Enumerate(resources, languages, [&](const Entry& language) {
-    const uint32_t id = Decimal(std::string_view(language.key).substr(1)).value_or(0);
+    const uint32_t id =
+        ascii::ParseNumber<uint32_t>(std::string_view(language.key).substr(1)).value_or(0);
     return CallGuest(c, callback, {module, type, name, id, param});
   });
 }
