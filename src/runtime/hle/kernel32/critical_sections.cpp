@@ -102,7 +102,7 @@ void LeaveCs(gaddr cs) {
     static std::atomic<bool> warned = false;
     if (!warned.exchange(true)) {
       WarnF("LeaveCriticalSection(%08llX) by a thread that does not own it; ignored\n",
-            static_cast<unsigned long long>(cs));
+            Printable(cs));
     }
     return;
   }

@@ -140,9 +140,7 @@ uint64_t hle_GetFileAttributesExW(Ctx& c) {
   const std::u16string path = GWStr(Arg(c, 0));
   const uint64_t level = Arg(c, 1);
   const gaddr data = Arg(c, 2);
-  if (level != 0) {
-    FatalF("GetFileAttributesExW: info level %llu", static_cast<unsigned long long>(level));
-  }
+  if (level != 0) FatalF("GetFileAttributesExW: info level %llu", Printable(level));
   platform::FileStatus status;
   uint32_t attributes = 0;
   if (!StatGuest(NarrowPath(path), status, attributes)) return 0;

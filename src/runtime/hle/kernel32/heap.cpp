@@ -46,10 +46,7 @@ gaddr HeapAllocProcess(uint64_t size, bool zero) {
 
 gaddr MustAllocProcess(uint64_t size, bool zero) {
   const gaddr block = HeapAllocProcess(size, zero);
-  if (block == 0) {
-    FatalF("the guest process heap cannot supply %llu bytes",
-           static_cast<unsigned long long>(size));
-  }
+  if (block == 0) FatalF("the guest process heap cannot supply %llu bytes", Printable(size));
   return block;
 }
 
@@ -95,11 +92,11 @@ uint64_t hle_HeapAlloc(Ctx& c) {
   const uint32_t flags = Arg32(c, 1);
   const uint64_t size = Arg(c, 2);
   const auto heap = FindHeap(handle);
-  if (!heap) FatalF("HeapAlloc on unknown heap %08llX", static_cast<unsigned long long>(handle));
+  if (!heap) FatalF("HeapAlloc on unknown heap %08llX", Printable(handle));
   const gaddr block = heap->Alloc(size, flags & kHeapZeroMemory);
   if (block == 0 && size != 0) {
-    WarnF("HeapAlloc: cannot allocate %llu bytes (from %08llX)\n",
-          static_cast<unsigned long long>(size), static_cast<unsigned long long>(ReturnAddress(c)));
+    WarnF("HeapAlloc: cannot allocate %llu bytes (from %08llX)\n", Printable(size),
+          Printable(ReturnAddress(c)));
   }
   return block;
 }
@@ -111,8 +108,7 @@ uint64_t hle_HeapFree(Ctx& c) {
   if (block == 0) return 1;
   const auto heap = FindHeap(handle);
   if (heap && heap->Free(block)) return 1;
-  WarnF("HeapFree(%08llX, %08llX): not a live block\n", static_cast<unsigned long long>(handle),
-        static_cast<unsigned long long>(block));
+  WarnF("HeapFree(%08llX, %08llX): not a live block\n", Printable(handle), Printable(block));
   return 0;
 }
 const Registrar r_HeapFree("kernel32.dll", "HeapFree", 3, hle_HeapFree, kAlso64);

@@ -39,7 +39,7 @@ class States {
 
   // The address begins a new life: what an earlier object there left behind must not hold it.
   void Init(gaddr address) {
-    g_proc->x64 ? Wr64(address, 0) : Wr32(address, 0);
+    WritePointer(address, 0);
     const std::lock_guard lock(mu_);
     states_.erase(address);
   }

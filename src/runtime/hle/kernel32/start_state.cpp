@@ -39,11 +39,8 @@ void InitKernel32State() {
   const gaddr heap = CreateProcessHeap();
   if (heap == 0) FatalF("cannot create the process heap");
   g_proc->process_heap = heap;
-  if (g_proc->x64) {
-    Wr64(Layout().process_block + kProcessHeapField64, heap);
-  } else {
-    Wr32(Layout().process_block + kProcessHeapField32, static_cast<uint32_t>(heap));
-  }
+  const uint32_t heap_field = g_proc->x64 ? kProcessHeapField64 : kProcessHeapField32;
+  WritePointer(Layout().process_block + heap_field, heap);
 
   std::string command_line = '"' + GuestExePath() + '"';
   if (!g_proc->game_args.empty()) command_line += ' ' + g_proc->game_args;

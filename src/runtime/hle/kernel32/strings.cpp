@@ -75,7 +75,7 @@ uint64_t hle_CreateProcessA(Ctx& c) {
 const Registrar r_CreateProcessA("kernel32.dll", "CreateProcessA", 10, hle_CreateProcessA);
 
 uint64_t hle_DebugBreak(Ctx& c) {
-  FatalF("DebugBreak() called from %08llX", static_cast<unsigned long long>(ReturnAddress(c)));
+  FatalF("DebugBreak() called from %08llX", Printable(ReturnAddress(c)));
 }
 const Registrar r_DebugBreak("kernel32.dll", "DebugBreak", 0, hle_DebugBreak, kAlso64);
 

@@ -93,9 +93,8 @@ uint64_t hle_CreateThread(Ctx& c) {
   if (tid_out) Wr32(tid_out, thread.tid);
   const uint32_t handle = NewHandle(object);
   if (g_trace) {
-    TraceF("  new thread entry=%08llX param=%08llX -> tid %04X%s\n",
-           static_cast<unsigned long long>(entry), static_cast<unsigned long long>(param),
-           thread.tid, suspended ? " (suspended)" : "");
+    TraceF("  new thread entry=%08llX param=%08llX -> tid %04X%s\n", Printable(entry),
+           Printable(param), thread.tid, suspended ? " (suspended)" : "");
   }
   if (!suspended) object->Start();
   return handle;

@@ -23,8 +23,7 @@ gaddr SlotAddress(const Thread& thread, uint32_t index) {
 }
 
 void WriteSlot(const Thread& thread, uint32_t index, uint64_t value) {
-  const gaddr slot = SlotAddress(thread, index);
-  g_proc->x64 ? Wr64(slot, value) : Wr32(slot, static_cast<uint32_t>(value));
+  WritePointer(SlotAddress(thread, index), value);
 }
 
 uint64_t hle_TlsAlloc(Ctx&) {

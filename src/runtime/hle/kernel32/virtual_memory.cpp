@@ -81,9 +81,8 @@ uint64_t hle_VirtualAlloc(Ctx& c) {
     // A reservation starts at the granule below the address and still reaches its end.
     const gaddr base = g_proc->vm.Reserve(address, size + address % kGranule, type & kMemTopDown);
     if (base == 0) {
-      WarnF("VirtualAlloc: cannot reserve %llu bytes at %llX (from %08X)\n",
-            static_cast<unsigned long long>(size), static_cast<unsigned long long>(address),
-            static_cast<uint32_t>(ReturnAddress(c)));
+      WarnF("VirtualAlloc: cannot reserve %llu bytes at %llX (from %08X)\n", Printable(size),
+            Printable(address), static_cast<uint32_t>(ReturnAddress(c)));
       return Fail(kErrorNotEnoughMemory);
     }
     if (address == 0) start = base;
@@ -188,9 +187,7 @@ uint64_t hle_VirtualQuery(Ctx& c) {
       g_proc->x64 ? sizeof(MemoryInformation<uint64_t>) : sizeof(MemoryInformation<uint32_t>);
   if (length < size) return Fail(kErrorBadLength);
   const uint32_t written = query(address, info);
-  if (g_trace) {
-    TraceF("  VirtualQuery(%llX) -> %u\n", static_cast<unsigned long long>(address), written);
-  }
+  if (g_trace) TraceF("  VirtualQuery(%llX) -> %u\n", Printable(address), written);
   return written;
 }
 const Registrar r_VirtualQuery("kernel32.dll", "VirtualQuery", 3, hle_VirtualQuery, kAlso64);
