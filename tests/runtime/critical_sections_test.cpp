@@ -21,11 +21,6 @@ constexpr uint32_t kFree = 0xFFFFFFFF;
 
 class CriticalSections : public testing::Test {
  protected:
-  template <class... Args>
-  uint32_t Call(const char* name, const Args&... args) {
-    return guest_.Call("kernel32.dll", name, args...);
-  }
-
   // As the guest sees it: debug information, lock count, recursion count, owner, semaphore, spins.
   std::array<uint32_t, 6> Words() const { return Rd<std::array<uint32_t, 6>>(section_); }
   std::array<uint32_t, 6> Held(uint32_t lock_count, uint32_t recursion, uint32_t tid) const {
@@ -33,7 +28,7 @@ class CriticalSections : public testing::Test {
   }
 
   uint32_t Start(std::function<uint32_t(Ctx&)> body) {
-    return Call("CreateThread", 0, 0, guest_.Function(1, std::move(body)), 0, 0, 0);
+    return guest_.Kernel("CreateThread", 0, 0, guest_.Function(1, std::move(body)), 0, 0, 0);
   }
 
   GuestProcess guest_;
@@ -43,74 +38,76 @@ class CriticalSections : public testing::Test {
 
 TEST_F(CriticalSections, CountAsTheGuestsOwnCodeExpects) {
   std::memset(GPtr(section_), 0xCC, 24);
-  EXPECT_EQ(Call("InitializeCriticalSectionAndSpinCount", section_, 4000), 1u);
+  EXPECT_EQ(guest_.Kernel("InitializeCriticalSectionAndSpinCount", section_, 4000), 1u);
   EXPECT_EQ(Words(), (std::array<uint32_t, 6>{0, kFree, 0, 0, 0, 4000}));
-  Call("InitializeCriticalSection", section_);
+  guest_.Kernel("InitializeCriticalSection", section_);
   EXPECT_EQ(Words(), Held(kFree, 0, 0));
 
-  Call("EnterCriticalSection", section_);
+  guest_.Kernel("EnterCriticalSection", section_);
   EXPECT_EQ(Words(), Held(0, 1, tid_));
-  EXPECT_EQ(Call("TryEnterCriticalSection", section_), 1u);
+  EXPECT_EQ(guest_.Kernel("TryEnterCriticalSection", section_), 1u);
   EXPECT_EQ(Words(), Held(1, 2, tid_));
 
   // A stranger can neither enter nor leave.
   const uint32_t stranger = Start([&](Ctx&) {
-    Call("LeaveCriticalSection", section_);
-    EXPECT_EQ(Call("TryEnterCriticalSection", section_), 0u);
+    guest_.Kernel("LeaveCriticalSection", section_);
+    EXPECT_EQ(guest_.Kernel("TryEnterCriticalSection", section_), 0u);
     EXPECT_EQ(Words(), Held(1, 2, tid_));
     return 0;
   });
-  Call("WaitForSingleObject", stranger, kForever);
+  guest_.Kernel("WaitForSingleObject", stranger, kForever);
 
-  Call("LeaveCriticalSection", section_);
+  guest_.Kernel("LeaveCriticalSection", section_);
   EXPECT_EQ(Words(), Held(0, 1, tid_));
-  Call("LeaveCriticalSection", section_);
+  guest_.Kernel("LeaveCriticalSection", section_);
   EXPECT_EQ(Words(), Held(kFree, 0, 0));
-  Call("LeaveCriticalSection", section_);
+  guest_.Kernel("LeaveCriticalSection", section_);
   EXPECT_EQ(Words(), Held(kFree, 0, 0));
 }
 
 TEST_F(CriticalSections, ArePassedOnToWhoeverWaits) {
-  Call("InitializeCriticalSection", section_);
-  Call("EnterCriticalSection", section_);
+  guest_.Kernel("InitializeCriticalSection", section_);
+  guest_.Kernel("EnterCriticalSection", section_);
   const uint32_t next = Start([&](Ctx&) {
-    Call("EnterCriticalSection", section_);
+    guest_.Kernel("EnterCriticalSection", section_);
     EXPECT_EQ(Words(), Held(0, 1, CurrentThread()->tid));
-    Call("LeaveCriticalSection", section_);
+    guest_.Kernel("LeaveCriticalSection", section_);
     return 0;
   });
-  while (GAtomic32(section_ + 4) == 0) Call("Sleep", 1);  // until it waits
+  while (GAtomic32(section_ + 4) == 0) guest_.Kernel("Sleep", 1);  // until it waits
   EXPECT_EQ(Words(), Held(1, 1, tid_));
-  Call("LeaveCriticalSection", section_);
-  EXPECT_EQ(Call("WaitForSingleObject", next, kForever), 0u);
+  guest_.Kernel("LeaveCriticalSection", section_);
+  EXPECT_EQ(guest_.Kernel("WaitForSingleObject", next, kForever), 0u);
   EXPECT_EQ(Words(), Held(kFree, 0, 0));
-  Call("DeleteCriticalSection", section_);
+  guest_.Kernel("DeleteCriticalSection", section_);
 }
 
 TEST_F(CriticalSections, LetOneThreadInAtATime) {
   constexpr uint32_t kThreads = 4, kRounds = 5000;
   const uint32_t counter = guest_.Alloc(4);
-  Call("InitializeCriticalSection", section_);
+  guest_.Kernel("InitializeCriticalSection", section_);
   const gaddr entry = guest_.Function(1, [&](Ctx& c) {
     const uint32_t number = hle::Arg32(c, 0);
     for (uint32_t round = 0; round < kRounds; ++round) {
       // Some only look in, some wait, and some enter twice.
       const bool tries = (round + number) % 3 == 0;
-      while (tries && !Call("TryEnterCriticalSection", section_)) Call("Sleep", 0);
-      if (!tries) Call("EnterCriticalSection", section_);
+      while (tries && !guest_.Kernel("TryEnterCriticalSection", section_)) {
+        guest_.Kernel("Sleep", 0);
+      }
+      if (!tries) guest_.Kernel("EnterCriticalSection", section_);
       const bool twice = round % 5 == 0;
-      if (twice) Call("EnterCriticalSection", section_);
+      if (twice) guest_.Kernel("EnterCriticalSection", section_);
       Wr32(counter, Rd32(counter) + 1);
-      if (twice) Call("LeaveCriticalSection", section_);
-      Call("LeaveCriticalSection", section_);
+      if (twice) guest_.Kernel("LeaveCriticalSection", section_);
+      guest_.Kernel("LeaveCriticalSection", section_);
     }
     return 0;
   });
   std::vector<uint32_t> threads;
   for (uint32_t i = 0; i < kThreads; ++i) {
-    threads.push_back(Call("CreateThread", 0, 0, entry, i, 0, 0));
+    threads.push_back(guest_.Kernel("CreateThread", 0, 0, entry, i, 0, 0));
   }
-  for (const uint32_t thread : threads) Call("WaitForSingleObject", thread, kForever);
+  for (const uint32_t thread : threads) guest_.Kernel("WaitForSingleObject", thread, kForever);
   EXPECT_EQ(Rd32(counter), kThreads * kRounds);
   EXPECT_EQ(Words(), Held(kFree, 0, 0));
 }
@@ -131,7 +128,7 @@ void ForbidSystemCalls() {
 }
 
 TEST_F(CriticalSections, AskNothingOfTheHostWhileTheyAreFree) {
-  Call("InitializeCriticalSection", section_);
+  guest_.Kernel("InitializeCriticalSection", section_);
   const auto use = [&](const char* also) {
     const auto function = [](const char* name) { return hle::ThunkFor("kernel32.dll", name); };
     const gaddr enter = function("EnterCriticalSection");

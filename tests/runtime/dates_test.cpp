@@ -68,11 +68,6 @@ constexpr Moment kMoments[] = {
 
 class Dates : public testing::Test {
  protected:
-  template <class... Args>
-  uint32_t Kernel(const char* name, const Args&... args) {
-    return guest.Call("kernel32.dll", name, args...);
-  }
-
   GuestProcess guest;
   const uint32_t buffer = guest.Alloc(100);
 };
@@ -83,14 +78,15 @@ TEST_F(Dates, ConvertIntoAllForms) {
     const uint32_t file_time = guest.Put(moment.file_time);
     const uint32_t system_time = guest.Put(moment.system_time);
 
-    EXPECT_EQ(Kernel("FileTimeToSystemTime", file_time, buffer), 1u);
+    EXPECT_EQ(guest.Kernel("FileTimeToSystemTime", file_time, buffer), 1u);
     EXPECT_EQ((Rd<std::array<uint16_t, 8>>(buffer)), moment.system_time);
     Wr16(system_time + 4, 99);  // the weekday does not count
-    EXPECT_EQ(Kernel("SystemTimeToFileTime", system_time, buffer), 1u);
+    EXPECT_EQ(guest.Kernel("SystemTimeToFileTime", system_time, buffer), 1u);
     EXPECT_EQ(Rd64(buffer), moment.file_time);
     Wr16(system_time + 4, moment.system_time[2]);
 
-    EXPECT_EQ(Kernel("FileTimeToDosDateTime", file_time, buffer, buffer + 2), moment.dos_date != 0);
+    EXPECT_EQ(guest.Kernel("FileTimeToDosDateTime", file_time, buffer, buffer + 2),
+              moment.dos_date != 0);
     if (moment.dos_date) {
       EXPECT_EQ(Rd16(buffer), moment.dos_date);
       EXPECT_EQ(Rd16(buffer + 2), moment.dos_time);
@@ -98,12 +94,12 @@ TEST_F(Dates, ConvertIntoAllForms) {
       EXPECT_EQ(hle::GetLastError(), 87u);
     }
 
-    Kernel("GetDateFormatA", 0, 0, system_time, 0, buffer, 100);
+    guest.Kernel("GetDateFormatA", 0, 0, system_time, 0, buffer, 100);
     EXPECT_EQ(GStr(buffer), moment.date);
-    Kernel("GetDateFormatA", 0, 2, system_time, 0, buffer, 100);
+    guest.Kernel("GetDateFormatA", 0, 2, system_time, 0, buffer, 100);
     EXPECT_EQ(GStr(buffer), moment.long_date);
   }
-  EXPECT_EQ(Kernel("FileTimeToSystemTime", guest.Put(kFileTimeOf1970 - 1), buffer), 0u);
+  EXPECT_EQ(guest.Kernel("FileTimeToSystemTime", guest.Put(kFileTimeOf1970 - 1), buffer), 0u);
 }
 
 TEST_F(Dates, TellTheTimeByTheTwelveHourClock) {
@@ -119,19 +115,19 @@ TEST_F(Dates, TellTheTimeByTheTwelveHourClock) {
   EXPECT_EQ(at(12, 0, 5, true), "12:00:05 PM");
   EXPECT_EQ(at(13, 5, 0, false), "1:05 PM");
   const uint32_t noon = guest.Put(std::array<uint16_t, 8>{2024, 3, 2, 5, 12});
-  EXPECT_EQ(Kernel("GetTimeFormatA", 0, 2, noon, 0, 0, 0), 9u);
-  EXPECT_EQ(Kernel("GetTimeFormatA", 0, 2, noon, 0, buffer, 8), 0u);
+  EXPECT_EQ(guest.Kernel("GetTimeFormatA", 0, 2, noon, 0, 0, 0), 9u);
+  EXPECT_EQ(guest.Kernel("GetTimeFormatA", 0, 2, noon, 0, buffer, 8), 0u);
   EXPECT_EQ(hle::GetLastError(), 122u);
-  EXPECT_EQ(Kernel("GetTimeFormatA", 0, 2, noon, 0, buffer, 9), 9u);
+  EXPECT_EQ(guest.Kernel("GetTimeFormatA", 0, 2, noon, 0, buffer, 9), 9u);
   EXPECT_EQ(GStr(buffer), "12:00 PM");
 }
 
 TEST_F(Dates, CompareAsUnsignedNumbers) {
   const uint32_t early = guest.Put(uint64_t{1});
   const uint32_t late = guest.Put(uint64_t{1} << 63);
-  EXPECT_EQ(Kernel("CompareFileTime", late, early), 1u);
-  EXPECT_EQ(Kernel("CompareFileTime", early, late), 0xFFFFFFFF);
-  EXPECT_EQ(Kernel("CompareFileTime", late, late), 0u);
+  EXPECT_EQ(guest.Kernel("CompareFileTime", late, early), 1u);
+  EXPECT_EQ(guest.Kernel("CompareFileTime", early, late), 0xFFFFFFFF);
+  EXPECT_EQ(guest.Kernel("CompareFileTime", late, late), 0u);
 }
 
 }  // namespace

@@ -17,52 +17,47 @@ namespace {
 
 class Machine : public testing::Test {
  protected:
-  template <class... Args>
-  uint32_t Call(const char* name, const Args&... args) {
-    return guest_.Call("kernel32.dll", name, args...);
-  }
-
   GuestProcess guest_;
   const uint32_t buffer_ = guest_.Alloc(200);
 };
 
 TEST_F(Machine, IsTheSameEverywhere) {
-  Call("GetSystemInfo", buffer_);
+  guest_.Kernel("GetSystemInfo", buffer_);
   const uint32_t processors = Rd32(buffer_ + 20);
   EXPECT_EQ(processors, std::clamp(std::thread::hardware_concurrency(), 2u, 8u));
   EXPECT_EQ((Rd<std::array<uint32_t, 9>>(buffer_)),
             (std::array<uint32_t, 9>{0, 4096, 0x10000, 0x7FFEFFFF, (1u << processors) - 1,
                                      processors, 586, 0x10000, 0x08030006}));
 
-  Call("GlobalMemoryStatus", buffer_);
+  guest_.Kernel("GlobalMemoryStatus", buffer_);
   EXPECT_EQ((Rd<std::array<uint32_t, 8>>(buffer_)),
             (std::array<uint32_t, 8>{32, 30, 0x40000000, 0x30000000, 0x60000000, 0x50000000,
                                      0x7FFE0000, 0x70000000}));
-  EXPECT_EQ(Call("GlobalMemoryStatusEx", buffer_), 0u);
-  EXPECT_EQ(Call("GetLastError"), 87u);
+  EXPECT_EQ(guest_.Kernel("GlobalMemoryStatusEx", buffer_), 0u);
+  EXPECT_EQ(guest_.Kernel("GetLastError"), 87u);
   Wr32(buffer_, 64);
-  EXPECT_EQ(Call("GlobalMemoryStatusEx", buffer_), 1u);
+  EXPECT_EQ(guest_.Kernel("GlobalMemoryStatusEx", buffer_), 1u);
   EXPECT_EQ((Rd<std::array<uint64_t, 8>>(buffer_)),
             (std::array<uint64_t, 8>{0x1E00000040, 0x40000000, 0x30000000, 0x60000000, 0x50000000,
                                      0x7FFE0000, 0x70000000, 0}));
 
   uint32_t features = 0;
-  for (uint32_t i = 0; i < 32; ++i) features |= Call("IsProcessorFeaturePresent", i) << i;
+  for (uint32_t i = 0; i < 32; ++i) features |= guest_.Kernel("IsProcessorFeaturePresent", i) << i;
   EXPECT_EQ(features, 1u << 3 | 1u << 6 | 1u << 8 | 1u << 10);
 }
 
 TEST_F(Machine, HasClocksThatAgree) {
   using std::chrono::steady_clock;
   const auto start = steady_clock::now();
-  Call("QueryPerformanceCounter", buffer_);
-  const uint32_t tick = Call("GetTickCount");
-  Call("Sleep", 15);
+  guest_.Kernel("QueryPerformanceCounter", buffer_);
+  const uint32_t tick = guest_.Kernel("GetTickCount");
+  guest_.Kernel("Sleep", 15);
   const uint32_t later = guest_.Call("winmm.dll", "timeGetTime");
-  Call("QueryPerformanceCounter", buffer_ + 8);
+  guest_.Kernel("QueryPerformanceCounter", buffer_ + 8);
   const auto most = steady_clock::now() - start;
   EXPECT_GE(later - tick, 15u);
   EXPECT_LE(later - tick, std::chrono::ceil<std::chrono::milliseconds>(most).count());
-  EXPECT_EQ(Call("QueryPerformanceFrequency", buffer_ + 16), 1u);
+  EXPECT_EQ(guest_.Kernel("QueryPerformanceFrequency", buffer_ + 16), 1u);
   const double seconds = static_cast<double>(Rd64(buffer_ + 8) - Rd64(buffer_)) /
                          static_cast<double>(Rd64(buffer_ + 16));
   EXPECT_GE(seconds, 0.015);
@@ -76,7 +71,7 @@ TEST_F(Machine, KnowsTheTimeOfDay) {
   ::setenv("TZ", "XYZ-5:30", 1);
   ::tzset();
   const auto seconds_of = [&](const char* clock) {
-    Call(clock, buffer_);
+    guest_.Kernel(clock, buffer_);
     const auto field = [&](int i) { return Rd16(buffer_ + 2 * i); };
     std::tm time{};
     time.tm_year = field(0) - 1900;
@@ -93,7 +88,7 @@ TEST_F(Machine, KnowsTheTimeOfDay) {
   const std::time_t before = std::time(nullptr);
   const std::time_t utc = seconds_of("GetSystemTime");
   const std::time_t local = seconds_of("GetLocalTime");
-  Call("GetSystemTimeAsFileTime", buffer_);
+  guest_.Kernel("GetSystemTimeAsFileTime", buffer_);
   const auto file_time = static_cast<std::time_t>(Rd64(buffer_) / 10'000'000 - 11'644'473'600);
   const std::time_t after = std::time(nullptr);
   EXPECT_LE(before, utc);
@@ -102,7 +97,7 @@ TEST_F(Machine, KnowsTheTimeOfDay) {
   EXPECT_LE(file_time, after);
 
   std::memset(GPtr(buffer_), 0xCC, 180);
-  EXPECT_EQ(Call("GetTimeZoneInformation", buffer_), 0u);
+  EXPECT_EQ(guest_.Kernel("GetTimeZoneInformation", buffer_), 0u);
   EXPECT_EQ(Rd32(buffer_), 0u);
   EXPECT_EQ(GWStr(buffer_ + 4), u"UTC");
   EXPECT_EQ(GWStr(buffer_ + 88), u"UTC");
@@ -122,18 +117,19 @@ TEST_F(Machine, MultipliesAndDividesExactly) {
       const long double rounded = std::round(quotient);
       if (std::abs(rounded) <= INT32_MAX) expected = static_cast<int32_t>(rounded);
     }
-    ASSERT_EQ(static_cast<int32_t>(Call("MulDiv", a, b, c)), expected) << a << " " << b << " " << c;
+    ASSERT_EQ(static_cast<int32_t>(guest_.Kernel("MulDiv", a, b, c)), expected)
+        << a << " " << b << " " << c;
   }
 }
 
 // Also while another thread waits.
 TEST_F(Machine, EndsWhenTheGuestSaysSo) {
   const auto end = [&](const char* how, uint32_t process_or_code, uint32_t code) {
-    const uint32_t never = Call("CreateEventA", 0, 0, 0, 0);
-    const gaddr entry =
-        guest_.Function(1, [&](Ctx&) { return Call("WaitForSingleObject", never, 0xFFFFFFFF); });
-    Call("CreateThread", 0, 0, entry, 0, 0, 0);
-    Call(how, process_or_code, code);
+    const uint32_t never = guest_.Kernel("CreateEventA", 0, 0, 0, 0);
+    const gaddr entry = guest_.Function(
+        1, [&](Ctx&) { return guest_.Kernel("WaitForSingleObject", never, 0xFFFFFFFF); });
+    guest_.Kernel("CreateThread", 0, 0, entry, 0, 0, 0);
+    guest_.Kernel(how, process_or_code, code);
     std::_Exit(99);
   };
   EXPECT_EXIT(end("ExitProcess", 5, 0), testing::ExitedWithCode(5), "ExitProcess\\(5\\)\n$");

@@ -15,21 +15,16 @@ using Variables = std::vector<std::string>;
 
 class StartState : public testing::Test {
  protected:
-  template <class... Args>
-  uint32_t Kernel(const char* name, const Args&... args) {
-    return guest.Call("kernel32.dll", name, args...);
-  }
-
   GuestProcess guest;
   const uint32_t buffer = guest.Alloc(100);
 };
 
 TEST_F(StartState, NamesTheExecutableAndItsArguments) {
-  EXPECT_EQ(GStr(Kernel("GetCommandLineA")), R"("C:\Varnholt\varnholt.exe")");
+  EXPECT_EQ(GStr(guest.Kernel("GetCommandLineA")), R"("C:\Varnholt\varnholt.exe")");
   g_proc->game_args = "a \xE9";
   InitKernel32State();
-  EXPECT_EQ(GStr(Kernel("GetCommandLineA")), "\"C:\\Varnholt\\varnholt.exe\" a \xE9");
-  EXPECT_EQ(GWStr(Kernel("GetCommandLineW")), u"\"C:\\Varnholt\\varnholt.exe\" a é");
+  EXPECT_EQ(GStr(guest.Kernel("GetCommandLineA")), "\"C:\\Varnholt\\varnholt.exe\" a \xE9");
+  EXPECT_EQ(GWStr(guest.Kernel("GetCommandLineW")), u"\"C:\\Varnholt\\varnholt.exe\" a é");
   EXPECT_EQ(Rd32(0x7FFDF018), g_proc->process_heap);
 }
 
@@ -37,21 +32,21 @@ TEST_F(StartState, HasAnEnvironmentOfItsOwn) {
   const Variables at_start = {R"(PATH=C:\WINDOWS\system32;C:\WINDOWS)", R"(SystemRoot=C:\WINDOWS)",
                               R"(windir=C:\WINDOWS)", R"(TEMP=C:\TEMP)", R"(TMP=C:\TEMP)"};
   EXPECT_EQ(EnvironmentVars(), at_start);
-  const uint32_t old_block = Kernel("GetEnvironmentStrings");
+  const uint32_t old_block = guest.Kernel("GetEnvironmentStrings");
 
-  EXPECT_EQ(Kernel("GetEnvironmentVariableA", "WINDIR", buffer, 10), 11u);
+  EXPECT_EQ(guest.Kernel("GetEnvironmentVariableA", "WINDIR", buffer, 10), 11u);
   EXPECT_EQ(GStr(buffer), "");
-  EXPECT_EQ(Kernel("GetEnvironmentVariableA", "WINDIR", buffer, 11), 10u);
+  EXPECT_EQ(guest.Kernel("GetEnvironmentVariableA", "WINDIR", buffer, 11), 10u);
   EXPECT_EQ(GStr(buffer), R"(C:\WINDOWS)");
-  EXPECT_EQ(Kernel("GetEnvironmentVariableA", "WIN", buffer, 11), 0u);
+  EXPECT_EQ(guest.Kernel("GetEnvironmentVariableA", "WIN", buffer, 11), 0u);
   EXPECT_EQ(hle::GetLastError(), 203u);
 
-  EXPECT_EQ(Kernel("SetEnvironmentVariableA", "path", "\x80"), 1u);
-  EXPECT_EQ(Kernel("SetEnvironmentVariableW", u"TEMP", 0), 1u);
-  EXPECT_EQ(Kernel("SetEnvironmentVariableA", "absent", 0), 1u);
-  EXPECT_EQ(Kernel("SetEnvironmentVariableA", "=C:", "C:\\x"), 1u);
+  EXPECT_EQ(guest.Kernel("SetEnvironmentVariableA", "path", "\x80"), 1u);
+  EXPECT_EQ(guest.Kernel("SetEnvironmentVariableW", u"TEMP", 0), 1u);
+  EXPECT_EQ(guest.Kernel("SetEnvironmentVariableA", "absent", 0), 1u);
+  EXPECT_EQ(guest.Kernel("SetEnvironmentVariableA", "=C:", "C:\\x"), 1u);
   for (const char* name : {"", "a=b"}) {
-    EXPECT_EQ(Kernel("SetEnvironmentVariableA", name, "x"), 0u);
+    EXPECT_EQ(guest.Kernel("SetEnvironmentVariableA", name, "x"), 0u);
     EXPECT_EQ(hle::GetLastError(), 87u);
   }
   EXPECT_EQ(EnvironmentVars(),
@@ -60,19 +55,19 @@ TEST_F(StartState, HasAnEnvironmentOfItsOwn) {
 
   // The wide block, as the guest walks it.
   std::u16string names;
-  for (gaddr next = Kernel("GetEnvironmentStringsW"); Rd16(next);
+  for (gaddr next = guest.Kernel("GetEnvironmentStringsW"); Rd16(next);
        next += 2 * GWStr(next).size() + 2) {
     names += GWStr(next).substr(0, 5);
   }
   EXPECT_EQ(names, u"SystewindiTMP=Cpath==C:=C");
   SetEnvironmentBlock({});
-  EXPECT_EQ(Rd8(Kernel("GetEnvironmentStrings")), 0);
+  EXPECT_EQ(Rd8(guest.Kernel("GetEnvironmentStrings")), 0);
 }
 
 TEST_F(StartState, LeavesTextsUnexpanded) {
-  EXPECT_EQ(Kernel("ExpandEnvironmentStringsA", R"(%TEMP%\x)", buffer, 8), 9u);
+  EXPECT_EQ(guest.Kernel("ExpandEnvironmentStringsA", R"(%TEMP%\x)", buffer, 8), 9u);
   EXPECT_EQ(GStr(buffer), "");
-  EXPECT_EQ(Kernel("ExpandEnvironmentStringsA", R"(%TEMP%\x)", buffer, 9), 9u);
+  EXPECT_EQ(guest.Kernel("ExpandEnvironmentStringsA", R"(%TEMP%\x)", buffer, 9), 9u);
   EXPECT_EQ(GStr(buffer), R"(%TEMP%\x)");
 }
 

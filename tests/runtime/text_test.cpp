@@ -117,29 +117,24 @@ TEST(CharacterTypes, FollowTheRepertoire) {
 
 class TextFunctions : public testing::Test {
  protected:
-  template <class... Args>
-  uint32_t Kernel(const char* name, const Args&... args) {
-    return guest.Call("kernel32.dll", name, args...);
-  }
-
   GuestProcess guest;
   const uint32_t buffer = guest.Alloc(100);
 };
 
 TEST_F(TextFunctions, ConvertBothWays) {
-  EXPECT_EQ(Kernel("MultiByteToWideChar", 1252, 0, "\x80", -1, 0, 0), 2u);
-  EXPECT_EQ(Kernel("MultiByteToWideChar", 1252, 0, "\x80", -1, buffer, 2), 2u);
+  EXPECT_EQ(guest.Kernel("MultiByteToWideChar", 1252, 0, "\x80", -1, 0, 0), 2u);
+  EXPECT_EQ(guest.Kernel("MultiByteToWideChar", 1252, 0, "\x80", -1, buffer, 2), 2u);
   EXPECT_EQ(GWStr(buffer), u"\u20AC");
-  EXPECT_EQ(Kernel("MultiByteToWideChar", 1252, 0, "abc", 3, buffer, 2), 0u);
+  EXPECT_EQ(guest.Kernel("MultiByteToWideChar", 1252, 0, "abc", 3, buffer, 2), 0u);
   EXPECT_EQ(hle::GetLastError(), 122u);
-  EXPECT_EQ(Kernel("MultiByteToWideChar", 65001, 8, "\xC3(", -1, buffer, 9), 0u);
+  EXPECT_EQ(guest.Kernel("MultiByteToWideChar", 65001, 8, "\xC3(", -1, buffer, 9), 0u);
   EXPECT_EQ(hle::GetLastError(), 1113u);
-  EXPECT_EQ(Kernel("MultiByteToWideChar", 65001, 0, "\xF0\x9F\x98\x80", 4, buffer, 9), 2u);
+  EXPECT_EQ(guest.Kernel("MultiByteToWideChar", 65001, 0, "\xF0\x9F\x98\x80", 4, buffer, 9), 2u);
   EXPECT_EQ(Rd32(buffer), 0xDE00D83Du);
 
   const uint32_t used_default = guest.Words({7});
   const auto narrow = [&](std::u16string_view text) {
-    return Kernel("WideCharToMultiByte", 0, 0, text, -1, buffer, 9, 0, used_default);
+    return guest.Kernel("WideCharToMultiByte", 0, 0, text, -1, buffer, 9, 0, used_default);
   };
   EXPECT_EQ(narrow(u"\u0152"), 2u);
   EXPECT_EQ(GStr(buffer), "\x8C");
@@ -147,35 +142,36 @@ TEST_F(TextFunctions, ConvertBothWays) {
   narrow(u"\u4E2D?");
   EXPECT_EQ(GStr(buffer), "??");
   EXPECT_EQ(Rd32(used_default), 1u);
-  EXPECT_EQ(Kernel("WideCharToMultiByte", 65001, 0, u"x", -1, buffer, 9, 0, used_default), 0u);
+  EXPECT_EQ(guest.Kernel("WideCharToMultiByte", 65001, 0, u"x", -1, buffer, 9, 0, used_default),
+            0u);
   EXPECT_EQ(hle::GetLastError(), 87u);
 }
 
 TEST_F(TextFunctions, MapAndClassifyLetters) {
-  EXPECT_EQ(Kernel("LCMapStringA", 0, 0x200, "s\xDF\xE9\xFF", 4, buffer, 4), 4u);
+  EXPECT_EQ(guest.Kernel("LCMapStringA", 0, 0x200, "s\xDF\xE9\xFF", 4, buffer, 4), 4u);
   EXPECT_EQ(GStr(buffer), "S\xDF\xC9\x9F");
-  EXPECT_EQ(Kernel("LCMapStringW", 0, 0x100, u"AÉ", -1, buffer, 3), 3u);
+  EXPECT_EQ(guest.Kernel("LCMapStringW", 0, 0x100, u"AÉ", -1, buffer, 3), 3u);
   EXPECT_EQ(GWStr(buffer), u"aé");
-  EXPECT_EQ(Kernel("LCMapStringW", 0, 0x100, u"AÉ", -1, buffer, 2), 0u);
-  EXPECT_EQ(Kernel("GetStringTypeA", 0, 1, "\x8A", -1, buffer), 1u);
+  EXPECT_EQ(guest.Kernel("LCMapStringW", 0, 0x100, u"AÉ", -1, buffer, 2), 0u);
+  EXPECT_EQ(guest.Kernel("GetStringTypeA", 0, 1, "\x8A", -1, buffer), 1u);
   EXPECT_EQ(Rd32(buffer), 0x00200101u) << "the terminator counts";
-  EXPECT_EQ(Kernel("GetStringTypeW", 2, u"a", -1, buffer), 0u);
+  EXPECT_EQ(guest.Kernel("GetStringTypeW", 2, u"a", -1, buffer), 0u);
 }
 
 TEST_F(TextFunctions, KnowOneLocale) {
-  EXPECT_EQ(Kernel("GetLocaleInfoA", 7, 0x0E, 0, 0), 2u);
-  EXPECT_EQ(Kernel("GetLocaleInfoA", 7, 0x0E, buffer, 1), 0u);
+  EXPECT_EQ(guest.Kernel("GetLocaleInfoA", 7, 0x0E, 0, 0), 2u);
+  EXPECT_EQ(guest.Kernel("GetLocaleInfoA", 7, 0x0E, buffer, 1), 0u);
   EXPECT_EQ(hle::GetLastError(), 122u);
-  EXPECT_EQ(Kernel("GetLocaleInfoW", 1033, 0x20001004, buffer, 9), 5u);
+  EXPECT_EQ(guest.Kernel("GetLocaleInfoW", 1033, 0x20001004, buffer, 9), 5u);
   EXPECT_EQ(GWStr(buffer), u"1252");
-  EXPECT_EQ(Kernel("GetLocaleInfoA", 1033, 0x20, buffer, 99), 0u);
+  EXPECT_EQ(guest.Kernel("GetLocaleInfoA", 1033, 0x20, buffer, 99), 0u);
   EXPECT_EQ(hle::GetLastError(), 87u);
   std::string names;
   const gaddr callback = guest.Function(1, [&](Ctx& c) {
     names += GStr(hle::Arg(c, 0)) + ";";
     return 0;
   });
-  EXPECT_EQ(Kernel("EnumSystemLocalesA", callback, 0), 1u);
+  EXPECT_EQ(guest.Kernel("EnumSystemLocalesA", callback, 0), 1u);
   EXPECT_EQ(names, "00000409;");
 }
 

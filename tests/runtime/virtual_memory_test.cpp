@@ -27,7 +27,7 @@ class VirtualMemory : public testing::Test {
   template <class... Args>
   uint32_t Call(const char* name, const Args&... args) {
     hle::SetLastError(0);
-    return guest_.Call("kernel32.dll", name, args...);
+    return guest_.Kernel(name, args...);
   }
   Information Query(uint32_t address) {
     EXPECT_EQ(Call("VirtualQuery", address, information_, 28), 28u);

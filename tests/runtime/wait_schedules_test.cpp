@@ -26,7 +26,6 @@
 namespace recomp {
 namespace {
 
-constexpr const char* kKernel32 = "kernel32.dll";
 constexpr uint32_t kTimeout = 258;
 constexpr uint32_t kForever = 0xFFFFFFFF;
 constexpr uint32_t kAnHour = 3'600'000;
@@ -181,9 +180,10 @@ class Schedule {
   explicit Schedule(unsigned seed) : random_(seed) {
     const auto add = [this](Object object) {
       const int manual = object.manual_reset, count = object.count, max = object.max;
-      object.handle = object.kind == Object::kEvent   ? Call("CreateEventA", 0, manual, count, 0)
-                      : object.kind == Object::kMutex ? Call("CreateMutexA", 0, 0, 0)
-                                                      : Call("CreateSemaphoreA", 0, count, max, 0);
+      object.handle =
+          object.kind == Object::kEvent   ? guest_.Kernel("CreateEventA", 0, manual, count, 0)
+          : object.kind == Object::kMutex ? guest_.Kernel("CreateMutexA", 0, 0, 0)
+                                          : guest_.Kernel("CreateSemaphoreA", 0, count, max, 0);
       model_.objects.push_back(object);
     };
     for (const bool manual : {false, false, true, true}) {
@@ -249,11 +249,6 @@ class Schedule {
   }
 
  private:
-  template <class... Args>
-  uint32_t Call(const char* name, const Args&... args) {
-    return guest_.Call(kKernel32, name, args...);
-  }
-
   int Any(int below) { return static_cast<int>(random_() % static_cast<unsigned>(below)); }
 
   bool Agree(uint32_t real, uint32_t expected, const char* what, size_t object) {
@@ -264,13 +259,13 @@ class Schedule {
   void StartWorker(size_t w) {
     Worker& worker = workers_[w];
     const uint32_t tid = guest_.Alloc(4);
-    worker.handle = Call("CreateThread", 0, 0, entry_, w, 0, tid);
+    worker.handle = guest_.Kernel("CreateThread", 0, 0, entry_, w, 0, tid);
     worker.tid = Rd32(tid);
   }
 
   void EndThread(Worker& worker) {
-    worker.orders.Push([this] { Call("ExitThread", 0); });
-    Call("WaitForSingleObject", worker.handle, kForever);
+    worker.orders.Push([this] { guest_.Kernel("ExitThread", 0); });
+    guest_.Kernel("WaitForSingleObject", worker.handle, kForever);
     model_.EndThread(worker.tid);
   }
 
@@ -305,20 +300,20 @@ class Schedule {
     Object& object = model_.objects[i];
     const bool is_event = object.kind == Object::kEvent;
     if (is_event) object.count = 1;
-    return Agree(Call("SetEvent", object.handle), is_event, "SetEvent", i);
+    return Agree(guest_.Kernel("SetEvent", object.handle), is_event, "SetEvent", i);
   }
 
   bool Reset(size_t i) {
     Object& object = model_.objects[i];
     const bool is_event = object.kind == Object::kEvent;
     if (is_event) object.count = 0;
-    return Agree(Call("ResetEvent", object.handle), is_event, "ResetEvent", i);
+    return Agree(guest_.Kernel("ResetEvent", object.handle), is_event, "ResetEvent", i);
   }
 
   bool Pulse(size_t i) {
     const bool is_event = model_.objects[i].kind == Object::kEvent;
     if (is_event) model_.Pulse(i);
-    return Agree(Call("PulseEvent", model_.objects[i].handle), is_event, "PulseEvent", i);
+    return Agree(guest_.Kernel("PulseEvent", model_.objects[i].handle), is_event, "PulseEvent", i);
   }
 
   bool ReleaseSemaphore(size_t i, int count) {
@@ -328,7 +323,7 @@ class Schedule {
     const int before = object.count;
     if (fits) object.count += count;
     const uint32_t previous = guest_.Words({0xABCD});
-    const uint32_t released = Call("ReleaseSemaphore", object.handle, count, previous);
+    const uint32_t released = guest_.Kernel("ReleaseSemaphore", object.handle, count, previous);
     return Agree(released, fits, "ReleaseSemaphore", i) &&
            Agree(Rd32(previous), fits ? static_cast<uint32_t>(before) : 0xABCD, "its count", i);
   }
@@ -338,7 +333,7 @@ class Schedule {
     const bool owned = object.kind == Object::kMutex && object.owner == worker.tid;
     if (owned && --object.count == 0) object.owner = 0;
     const uint32_t handle = object.handle;
-    return Agree(worker.Do([=, this] { return Call("ReleaseMutex", handle); }), owned,
+    return Agree(worker.Do([=, this] { return guest_.Kernel("ReleaseMutex", handle); }), owned,
                  "ReleaseMutex", i);
   }
 
@@ -367,7 +362,7 @@ class Schedule {
     if (wait.objects.size() == 1 && model_.ResultFor(tid)) {
       const uint32_t handle = model_.objects[wait.objects[0]].handle;
       worker.orders.Push([=, this] {
-        outcomes_.Push({tid, Call("WaitForSingleObject", handle, timeout)});
+        outcomes_.Push({tid, guest_.Kernel("WaitForSingleObject", handle, timeout)});
       });
       return;
     }
@@ -377,7 +372,8 @@ class Schedule {
     }
     Wr32(handles + 4 * wait.objects.size(), wait.all ? open_probe_handle_ : closed_probe_handle_);
     worker.orders.Push([=, this, count = wait.objects.size() + 1] {
-      outcomes_.Push({tid, Call("WaitForMultipleObjects", count, handles, wait.all, timeout)});
+      outcomes_.Push(
+          {tid, guest_.Kernel("WaitForMultipleObjects", count, handles, wait.all, timeout)});
     });
     (wait.all ? open_probe_ : closed_probe_)->begun.acquire();
   }

@@ -17,7 +17,7 @@ class Waits : public testing::Test {
   template <class... Args>
   uint32_t Call(const char* name, const Args&... args) {
     hle::SetLastError(kUntouched);
-    return guest_.Call("kernel32.dll", name, args...);
+    return guest_.Kernel(name, args...);
   }
 
   static constexpr uint32_t kUntouched = 0xABCD;
