@@ -22,13 +22,6 @@ constinit Process* g_proc = nullptr;
 
 namespace {
 
-// The version of Windows that the guest finds in its process block.
-struct WindowsVersion {
-  uint32_t major, minor;
-  uint16_t build;
-};
-constexpr uint32_t kPlatformNt = 2;
-
 struct ProcessBlockLayout {
   uint32_t image_base, processors, major, minor, build, platform;
 };
@@ -36,19 +29,17 @@ struct ProcessBlockLayout {
 void WriteProcessBlock() {
   constexpr ProcessBlockLayout kBlock32{0x08, 0x64, 0xA4, 0xA8, 0xAC, 0xB0};
   constexpr ProcessBlockLayout kBlock64{0x10, 0xB8, 0x118, 0x11C, 0x120, 0x124};
-  constexpr WindowsVersion kXp{5, 1, 2600};
-  constexpr WindowsVersion kTen{10, 0, 19045};
 
   const gaddr block = Layout().process_block;
   const ProcessBlockLayout& at = g_proc->x64 ? kBlock64 : kBlock32;
-  const WindowsVersion& version = g_proc->x64 ? kTen : kXp;
+  const WindowsVersion& version = g_proc->x64 ? kWindows64 : kWindows32;
   if (!g_proc->mem.Commit(block, kGuestPage, Prot::RW)) FatalF("cannot commit the process block");
   WritePointer(block + at.image_base, g_proc->img.image_base);
   Wr32(block + at.processors, GuestProcessorCount());
   Wr32(block + at.major, version.major);
   Wr32(block + at.minor, version.minor);
-  Wr16(block + at.build, version.build);
-  Wr32(block + at.platform, kPlatformNt);
+  Wr16(block + at.build, static_cast<uint16_t>(version.build));
+  Wr32(block + at.platform, version.platform);
 }
 
 void StartAllocator() {

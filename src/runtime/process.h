@@ -68,6 +68,16 @@ inline const GuestLayout& Layout() {
   return g_proc && g_proc->x64 ? kLayout64 : kLayout32;
 }
 
+// The Windows that the guest finds: XP in 32-bit guests, 10 in 64-bit ones.
+struct WindowsVersion {
+  uint32_t major;
+  uint32_t minor;
+  uint32_t build;
+  uint32_t platform = 2;  // the NT family
+};
+inline constexpr WindowsVersion kWindows32{5, 1, 2600};
+inline constexpr WindowsVersion kWindows64{10, 0, 19045};
+
 // Writes a word as wide as the guest's pointers.
 void WritePointer(gaddr address, gaddr value);
 

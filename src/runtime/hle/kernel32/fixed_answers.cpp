@@ -14,13 +14,9 @@
 namespace recomp::hle {
 namespace {
 
-constexpr uint32_t kMajorVersion = 5;
-constexpr uint32_t kMinorVersion = 1;
-constexpr uint32_t kBuild = 2600;
-constexpr uint32_t kPlatformNt = 2;
-
+// Only 32-bit guests ask for the version by a call.
 uint64_t hle_GetVersion(Ctx&) {
-  return kBuild << 16 | kMinorVersion << 8 | kMajorVersion;
+  return kWindows32.build << 16 | kWindows32.minor << 8 | kWindows32.major;
 }
 const Registrar r_GetVersion("kernel32.dll", "GetVersion", 0, hle_GetVersion);
 
@@ -28,10 +24,10 @@ uint64_t hle_GetVersionExA(Ctx& c) {
   constexpr uint32_t kExtendedSize = 156;
   constexpr uint32_t kServicePackText = 20;
   const gaddr info = Arg(c, 0);
-  Wr32(info + 4, kMajorVersion);
-  Wr32(info + 8, kMinorVersion);
-  Wr32(info + 12, kBuild);
-  Wr32(info + 16, kPlatformNt);
+  Wr32(info + 4, kWindows32.major);
+  Wr32(info + 8, kWindows32.minor);
+  Wr32(info + 12, kWindows32.build);
+  Wr32(info + 16, kWindows32.platform);
   std::memset(GPtr(info + kServicePackText), 0, 128);
   PutStr(info + kServicePackText, "Service Pack 3");
   if (Rd32(info) >= kExtendedSize) {
