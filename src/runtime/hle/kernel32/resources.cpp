@@ -103,8 +103,8 @@ std::string ArgumentKey(uint32_t argument) {
   if (argument <= kLastId) return IdKey(argument);
   const std::string name = GStr(argument);
   if (name.starts_with('#')) {
-    if (const auto id = ascii::ParseNumber<uint32_t>(std::string_view(name).substr(1)))
-      return IdKey(*id);
+    const auto id = ascii::ParseNumber<uint32_t>(std::string_view(name).substr(1));
+    if (id) return IdKey(*id);
   }
   return ascii::Upper(name);
 }
