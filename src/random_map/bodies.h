@@ -1,3 +1,4 @@
+// The object-specific bytes that the game reads after an object's position, model and kinds.
 #pragma once
 
 #include <cstdint>
@@ -6,8 +7,6 @@
 #include <vector>
 
 namespace qv::random_map {
-
-// The object-specific bytes that the game reads after an object's position, model and kinds.
 
 // A hero as a hero army carries him. The texts must outlive the call.
 struct HeroRecord {

@@ -1,3 +1,5 @@
+// What the generator knows of the game's adventure objects. Loaded once, then read-only and
+// shared by any number of generations.
 #pragma once
 
 #include <array>
@@ -13,8 +15,6 @@
 
 namespace qv::random_map {
 
-// What the generator knows of the game's adventure objects. Loaded once, then read-only and
-// shared by any number of generations.
 class Catalog {
  public:
   using Footprints = std::vector<const Footprint*>;

@@ -1,3 +1,5 @@
+// Map files (.qvc) in the game's own format: a short head, then the sections in one compressed
+// payload.
 #pragma once
 
 #include <cstdint>
@@ -10,8 +12,7 @@
 
 namespace qv::random_map {
 
-// Makes a whole map file (.qvc) in the game's own format. False, and `output` untouched, when a
-// section refuses its input.
+// Makes a whole map file. False, and `output` untouched, when a section refuses its input.
 bool PackGeneratedScenario(const ScenarioRules& rules, std::span<const MapObject> objects,
                            std::span<const Tile> tiles, std::span<const uint8_t> heights,
                            std::vector<uint8_t>& output);

@@ -1,3 +1,5 @@
+// The footprints of object models: which cells a model covers and blocks, and from which it is
+// entered.
 #pragma once
 
 #include <array>
@@ -10,8 +12,7 @@
 
 namespace qv::random_map {
 
-// Which cells an object model covers and blocks, and from which it is entered. On a map x runs
-// along rows and y along columns: cell (x, y) lies at row r + x, column c + y.
+// On a map x runs along rows and y along columns: cell (x, y) lies at row r + x, column c + y.
 struct Footprint {
   std::string model;  // In the archive's letter case, as "mine.Crystal"; set by the catalogue.
   int w = 0;

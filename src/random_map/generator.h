@@ -1,3 +1,4 @@
+// The random map generator as the rest of the program calls it.
 #pragma once
 
 #include <atomic>

@@ -1,3 +1,4 @@
+// The heroes whom players can start with, as the game's data and its executable list them.
 #pragma once
 
 #include <array>

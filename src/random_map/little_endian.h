@@ -1,3 +1,4 @@
+// The numbers and texts of the game's files.
 #pragma once
 
 #include <cstddef>
@@ -7,7 +8,7 @@
 
 namespace qv::random_map {
 
-// The numbers of the game's files. The caller has checked that the bytes are there.
+// The caller has checked that the bytes are there.
 inline uint16_t ReadU16(const uint8_t* p) {
   return static_cast<uint16_t>(p[0] | p[1] << 8);
 }

@@ -1,3 +1,4 @@
+// The settings of a random map, and how a map file keeps them.
 #pragma once
 
 #include <cstdint>

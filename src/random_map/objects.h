@@ -1,3 +1,4 @@
+// The objects section of a map file.
 #pragma once
 
 #include <array>

@@ -1,3 +1,4 @@
+// Reads the game's resource archives (.qvr).
 #pragma once
 
 #include <cstddef>
@@ -10,7 +11,7 @@
 
 namespace qv::random_map {
 
-// Reads the game's resource archives (.qvr). One thread at a time may use an object.
+// One thread at a time may use an object.
 class Resources {
  public:
   // Turns a path below the game's folder, as "data/text.qvr", into the host path to open.

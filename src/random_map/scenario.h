@@ -1,3 +1,4 @@
+// The rules block at the start of a map file's payload.
 #pragma once
 
 #include <array>
@@ -17,7 +18,7 @@ struct PlayerSlot {
   uint8_t faction_mask = 0;  // Bit f: the player may play Faction f; 0x3F for a random one.
 };
 
-// The rules block at the start of a map file's payload. The views must outlive the encoding.
+// The views must outlive the encoding.
 struct ScenarioRules {
   uint16_t size = 0;   // One of kMapSizes.
   uint8_t levels = 0;  // 2 with an underground level, else 1.

@@ -1,3 +1,5 @@
+// Generated maps on the disk. They are known by their file names: the time of their creation and
+// their seed.
 #pragma once
 
 #include <cstdint>
@@ -6,8 +8,6 @@
 #include <string_view>
 
 namespace qv::random_map {
-
-// Generated maps are known by their file names: the time of their creation and their seed.
 
 // `when` is in seconds since 1970; the title shows it in local time.
 std::string MapTitle(int64_t when, uint32_t seed);

@@ -1,3 +1,4 @@
+// Templates, the files in which players lay out the zones of their maps.
 #pragma once
 
 #include <cstdint>

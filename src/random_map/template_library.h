@@ -1,3 +1,4 @@
+// Templates by name, as the settings list and choose them.
 #pragma once
 
 #include <cstdint>

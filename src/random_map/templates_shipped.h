@@ -1,3 +1,4 @@
+// The template files that come with the program.
 #pragma once
 
 #include <array>
@@ -10,7 +11,6 @@ struct ShippedTemplate {
   std::string_view text;
 };
 
-// The template files that come with the program.
 inline constexpr int kShippedTemplateCount = 32;
 extern const std::array<ShippedTemplate, kShippedTemplateCount> kShippedTemplates;
 

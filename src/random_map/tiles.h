@@ -1,3 +1,4 @@
+// The tiles section of a map file.
 #pragma once
 
 #include <cstdint>

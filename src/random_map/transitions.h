@@ -1,3 +1,4 @@
+// How neighbouring terrains blend into each other, and how roads get their edges.
 #pragma once
 
 #include <cstdint>

@@ -1,3 +1,4 @@
+// The catalogue of the stand-in for the game's data, loaded once for all tests of a program.
 #pragma once
 
 #include <stdexcept>
@@ -5,7 +6,6 @@
 
 #include "random_map/catalog.h"
 
-// The catalogue of the stand-in for the game's data, loaded once for all tests of a program.
 inline const qv::random_map::Catalog& SyntheticCatalog() {
   static const qv::random_map::Catalog* const catalog = [] {
     auto* loaded = new qv::random_map::Catalog;

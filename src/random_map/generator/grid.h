@@ -1,3 +1,4 @@
+// The cells of a map: their names, their states and how they lie to each other.
 #pragma once
 
 #include <array>

@@ -1,3 +1,4 @@
+// Models that several stages place.
 #pragma once
 
 #include <array>
@@ -6,8 +7,7 @@
 
 namespace qv::random_map {
 
-// Models that several stages place. Each town has a left-hand and a right-hand form; their gates
-// face different ways.
+// Each town has a left-hand and a right-hand form; their gates face different ways.
 using TownForms = std::array<std::string_view, 2>;
 inline constexpr std::array<TownForms, 6> kFactionTown{{
     {"castle.Haven.Fort", "castle.Haven.Fort R"},

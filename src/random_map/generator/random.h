@@ -1,3 +1,4 @@
+// Chance and trigonometry that give the same map on every machine.
 #pragma once
 
 #include <cstddef>

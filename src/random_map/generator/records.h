@@ -1,3 +1,4 @@
+// What the stages of the generator keep and hand on to each other.
 #pragma once
 
 #include <array>

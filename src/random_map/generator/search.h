@@ -1,3 +1,5 @@
+// The cells that a path search has reached, with their best costs and predecessors. Searches are
+// many and short, so that Begin forgets the last one without touching every cell.
 #pragma once
 
 #include <cstddef>
@@ -9,8 +11,6 @@
 
 namespace qv::random_map {
 
-// The cells that a path search has reached, with their best costs and predecessors. Searches are
-// many and short, so that Begin forgets the last one without touching every cell.
 class SearchTable {
  public:
   void Begin(size_t cells) {

@@ -1,3 +1,4 @@
+// One attempt at a map, with everything that its stages share.
 #pragma once
 
 #include <array>
@@ -31,8 +32,8 @@ struct Failure {
 };
 inline constexpr std::string_view kCancelled = "cancelled";
 
-// One attempt at a map. Generate runs the stages; each stands in the source file that its heading
-// names and may rely on whatever the stages before it filled. Tests reach the inside by derivation.
+// Generate runs the stages; each stands in the source file that its heading names and may rely on
+// whatever the stages before it filled. Tests reach the inside by derivation.
 //
 // Cells are scanned in index order, lists in insertion order, and ties go to the first: together
 // with the order of the random draws this is what makes maps repeatable.

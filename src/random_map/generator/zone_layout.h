@@ -1,3 +1,4 @@
+// Where zones lie, before they take their cells.
 #pragma once
 
 #include <cstdint>
@@ -9,8 +10,6 @@
 namespace qv::random_map {
 
 struct Template;
-
-// Where zones lie, before they take their cells.
 
 struct TemplateLayout {
   std::vector<Pt> centres;    // By template zone.

@@ -1,3 +1,6 @@
+// The arithmetic of the unit as pure functions: the control word and the operands go in, the
+// value, the exception flags and C1 come out. The instructions on State, the fast runs and the
+// transcendental instructions all stand on these. Exceptions always get the masked response.
 #pragma once
 
 #include <cstdint>
@@ -6,9 +9,6 @@
 #include "runtime/x87/state.h"
 #include "runtime/x87/value.h"
 
-// The arithmetic of the unit as pure functions: the control word and the operands go in, the
-// value, the exception flags and C1 come out. The instructions on State, the fast runs and the
-// transcendental instructions all stand on these. Exceptions always get the masked response.
 namespace recomp::x87 {
 
 struct Result {

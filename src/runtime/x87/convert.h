@@ -1,3 +1,5 @@
+// Conversions between the 80-bit format and the formats of memory operands, and the built-in
+// constants. All are pure functions.
 #pragma once
 
 #include <cstdint>
@@ -6,8 +8,6 @@
 #include "runtime/x87/run.h"
 #include "runtime/x87/state.h"
 
-// Between the 80-bit format and the formats of memory operands, and the built-in constants.
-// All are pure functions.
 namespace recomp::x87 {
 
 // An exact widening. A denormal of the narrower format has become a normal number.

@@ -1,12 +1,3 @@
-#pragma once
-
-#include <bit>
-#include <cstdint>
-
-#include "runtime/x87/run.h"
-
-namespace recomp::x87::run {
-
 // A run on the host's doubles. It has the functions of state.h, each of which tells whether the
 // host's result is the x87's own, and changes nothing until Leave():
 //
@@ -27,6 +18,15 @@ namespace recomp::x87::run {
 // as all values are zeros or lie well inside the host's range. The only exception left is that of
 // inexact results. The guest's flag for it is set by the first one and then stays, as a rule for
 // good, so that the run may begin only when it is set and has no exceptions to look for.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+
+#include "runtime/x87/run.h"
+
+namespace recomp::x87::run {
+
 class FastRun {
 #define X87_INLINE [[nodiscard, gnu::always_inline]]
 

@@ -1,3 +1,8 @@
+// The 128-bit floating point in which the transcendental instructions compute. It has 49 bits more
+// than their results, so that rounding once, at the end, gives what exact arithmetic would.
+//
+// An evaluation starts with QBegin() and does its last operation under Odd(). Only normal numbers
+// and zeros occur.
 #pragma once
 
 #include <array>
@@ -8,11 +13,6 @@
 #include "runtime/x87/soft.h"
 #include "runtime/x87/value.h"
 
-// The 128-bit floating point in which the transcendental instructions compute. It has 49 bits more
-// than their results, so that rounding once, at the end, gives what exact arithmetic would.
-//
-// An evaluation starts with QBegin() and does its last operation under Odd(). Only normal numbers
-// and zeros occur.
 namespace recomp::x87 {
 
 using Q = float128_t;

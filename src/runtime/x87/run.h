@@ -1,3 +1,7 @@
+// What translated code computes a run with: a straight stretch of x87 instructions whose values
+// stay in host registers. The run is entered only when Guard() holds and writes the thread's
+// State once, at its end; it leaves every bit as the functions of state.h would have left it.
+// All functions here are pure. Those that compute report exceptions and C1 in their result.
 #pragma once
 
 #include <bit>
@@ -6,10 +10,6 @@
 #include "runtime/x87/run_arith.h"
 #include "runtime/x87/state.h"
 
-// What translated code computes a run with: a straight stretch of x87 instructions whose values
-// stay in host registers. The run is entered only when Guard() holds and writes the thread's
-// State once, at its end; it leaves every bit as the functions of state.h would have left it.
-// All functions here are pure. Those that compute report exceptions and C1 in their result.
 namespace recomp::x87::run {
 
 // Start-up sets both before any guest code runs. They change speed, never results.

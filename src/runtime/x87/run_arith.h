@@ -1,3 +1,6 @@
+// Arithmetic on significands in plain integers, small enough to be expanded inline. Both the
+// exact unit and translated code try it before anything slower. A fast operation either gives
+// the unit's exact result (value, flags, C1) or declines and leaves `out` alone.
 #pragma once
 
 #include <cstdint>
@@ -5,9 +8,6 @@
 #include "runtime/x87/state.h"
 #include "runtime/x87/value.h"
 
-// Arithmetic on significands in plain integers, small enough to be expanded inline. Both the
-// exact unit and translated code try it before anything slower. A fast operation either gives
-// the unit's exact result (value, flags, C1) or declines and leaves `out` alone.
 namespace recomp::x87::run {
 
 // A stack value held in two host registers: the fields of an F80, `se` with zeros above.

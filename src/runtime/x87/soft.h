@@ -1,3 +1,6 @@
+// Berkeley SoftFloat as the unit uses it. Its rounding mode, precision and exception flags
+// belong to the host thread and hold nothing between instructions: whoever computes with it
+// calls SfBegin() first.
 #pragma once
 
 #include <cstdint>
@@ -9,9 +12,6 @@ extern "C" {
 #include "softfloat.h"
 }
 
-// Berkeley SoftFloat as the unit uses it. Its rounding mode, precision and exception flags
-// belong to the host thread and hold nothing between instructions: whoever computes with it
-// calls SfBegin() first.
 namespace recomp::x87 {
 
 constexpr uint8_t SfMode(int rc) {

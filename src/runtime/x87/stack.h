@@ -1,3 +1,4 @@
+// How instructions reach the registers and report to the status word.
 #pragma once
 
 #include <cstdint>
@@ -6,7 +7,6 @@
 #include "runtime/x87/state.h"
 #include "runtime/x87/value.h"
 
-// How instructions reach the registers and report to the status word.
 namespace recomp::x87 {
 
 // Notices exceptions that are pending and not masked.

@@ -1,10 +1,10 @@
+// The x87 unit of a guest thread: its register file and, below it, one function for each x87
+// instruction. Every instruction leaves the bits, flags and condition codes that a real unit
+// leaves with all exceptions masked; no exception is ever delivered to the guest.
 #pragma once
 
 #include <cstdint>
 
-// The x87 unit of a guest thread: its register file and, below it, one function for each x87
-// instruction. Every instruction leaves the bits, flags and condition codes that a real unit
-// leaves with all exceptions masked; no exception is ever delivered to the guest.
 namespace recomp::x87 {
 
 // An 80-bit extended value.

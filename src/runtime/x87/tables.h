@@ -1,4 +1,4 @@
-// Written by tables.py.
+// The constants of exponentials, logarithms and arctangents. Written by tables.py.
 #pragma once
 
 #include "runtime/x87/quad.h"

@@ -29,7 +29,7 @@ def quad(value):
 
 
 lines = [
-    "// Written by tables.py.",
+    "// The constants of exponentials, logarithms and arctangents. Written by tables.py.",
     "#pragma once",
     "",
     '#include "runtime/x87/quad.h"',

@@ -1,10 +1,10 @@
+// The classes of 80-bit values, the ways to make them, and how the control word has them rounded.
 #pragma once
 
 #include <cstdint>
 
 #include "runtime/x87/state.h"
 
-// The classes of 80-bit values, the ways to make them, and how the control word has them rounded.
 namespace recomp::x87 {
 
 inline constexpr uint64_t kJ = uint64_t{1} << 63;      // the explicit integer bit

@@ -1,3 +1,4 @@
+// The x87 instructions, each executed by this processor's own unit and by ours.
 #pragma once
 
 #include <string>
@@ -12,7 +13,6 @@ struct Image {
   uint8_t bytes[kSaveBytes];
 };
 
-// One x87 instruction, executed by this processor's own unit and by ours.
 struct Instruction {
   const char* name;
   // Restores the unit from the image, executes the instruction, saves the unit again.

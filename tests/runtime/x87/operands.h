@@ -1,3 +1,5 @@
+// Random operands with the hard cases far more frequent than chance would have them: special
+// values, powers of two and their neighbours, ties, few-bit significands, pairs that cancel.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +15,6 @@ union Operand {
   uint8_t bytes[16];
 };
 
-// Random operands with the hard cases far more frequent than chance would have them: special
-// values, powers of two and their neighbours, ties, few-bit significands, pairs that cancel.
 class OperandSource {
  public:
   explicit OperandSource(uint64_t seed) : random_(seed) {}
