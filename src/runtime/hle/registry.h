@@ -25,20 +25,19 @@ class Registry {
   };
   using Values = std::map<std::string, Value>;
 
-  // Lines that no registry wrote are skipped.
-  void Read(std::istream& file);
-  void Write(std::ostream& file) const;
-
-  // What a game finds that has never been run.
-  void Seed(const std::vector<GameConfig::RegistryString>& defaults);
-
-  // Replaces the file as a whole or leaves the old one as it is.
-  std::error_code Save(const std::filesystem::path& file) const;
-
   // The key's values, or null when there is no such key.
   Values* Find(const std::string& path);
   // Makes the key and its parents.
   void Create(const std::string& path);
+
+  // What a game finds that has never been run.
+  void Seed(const std::vector<GameConfig::RegistryString>& defaults);
+
+  // Lines that no registry wrote are skipped.
+  void Read(std::istream& file);
+  void Write(std::ostream& file) const;
+  // Replaces the file as a whole or leaves the old one as it is.
+  std::error_code Save(const std::filesystem::path& file) const;
 
  private:
   std::map<std::string, Values> keys_;

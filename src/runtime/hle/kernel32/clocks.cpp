@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ctime>
 #include <string_view>
 #include <thread>
 
@@ -33,14 +34,6 @@ uint32_t TickCount() {
 }
 uint64_t PerfCounter() {
   return SinceStart<Ticks100Ns>();
-}
-
-void WriteSystemTime(gaddr address, const std::tm& time, int milliseconds) {
-  for (const int field : {time.tm_year + 1900, time.tm_mon + 1, time.tm_wday, time.tm_mday,
-                          time.tm_hour, time.tm_min, time.tm_sec, milliseconds}) {
-    Wr16(address, static_cast<uint16_t>(field));
-    address += 2;
-  }
 }
 
 namespace hle {

@@ -3,17 +3,11 @@
 #pragma once
 
 #include <cstdint>
-#include <ctime>
-
-#include "runtime/guest.h"
 
 namespace recomp {
 
 uint64_t Milliseconds();  // never wraps: compare deadlines with this one
 uint32_t TickCount();     // the same as the guest sees it
 uint64_t PerfCounter();   // in units of 100 ns
-
-// Writes a SYSTEMTIME.
-void WriteSystemTime(gaddr address, const std::tm& time, int milliseconds);
 
 }  // namespace recomp

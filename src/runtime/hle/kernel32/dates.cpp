@@ -3,7 +3,6 @@
 #include <cstdio>
 
 #include "runtime/hle/hle.h"
-#include "runtime/hle/kernel32/clocks.h"
 #include "runtime/hle/win32_errors.h"
 #include "runtime/log.h"
 
@@ -24,6 +23,14 @@ std::optional<DosDateTime> DosDateTimeOf(uint64_t file_time) {
   return DosDateTime{
       static_cast<uint16_t>(year << 9 | (time->tm_mon + 1) << 5 | time->tm_mday),
       static_cast<uint16_t>(time->tm_hour << 11 | time->tm_min << 5 | time->tm_sec / 2)};
+}
+
+void WriteSystemTime(gaddr address, const std::tm& time, int milliseconds) {
+  for (const int field : {time.tm_year + 1900, time.tm_mon + 1, time.tm_wday, time.tm_mday,
+                          time.tm_hour, time.tm_min, time.tm_sec, milliseconds}) {
+    Wr16(address, static_cast<uint16_t>(field));
+    address += 2;
+  }
 }
 
 std::string FormatDate(const std::tm& time, bool long_form) {

@@ -6,6 +6,8 @@
 #include <optional>
 #include <string>
 
+#include "runtime/guest.h"
+
 namespace recomp {
 
 inline constexpr uint64_t kFileTimeOf1970 = 116444736000000000;
@@ -25,6 +27,9 @@ struct DosDateTime {
   uint16_t time = 0;
 };
 std::optional<DosDateTime> DosDateTimeOf(uint64_t file_time);  // none outside 1980 to 2107
+
+// Writes a SYSTEMTIME.
+void WriteSystemTime(gaddr address, const std::tm& time, int milliseconds);
 
 // "3/5/2024", or "Tuesday, March 05, 2024".
 std::string FormatDate(const std::tm& time, bool long_form);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <system_error>
 
 #include "platform/descriptors.h"
@@ -47,15 +48,19 @@ struct OpenedFile {
   uint32_t error = 0;
   bool existed = false;  // the guest saw the file before
 };
+// As CreateFile does, wherever the file lies.
 OpenedFile OpenGuestFile(const std::string& guest_path, uint32_t access, Disposition disposition);
 
+// The Win32 error for one of the host's.
 uint32_t ErrnoToWin(const std::error_code& error);
-uint32_t AttributesOf(const platform::FileStatus& status, std::string_view name);
 
-inline constexpr uint32_t kVolumeSerial = 0x1DEADD51;
-inline constexpr uint32_t kInvalidAttributes = 0xFFFFFFFF;
+// The attribute bits; `name` is the file's own, without its folder.
+uint32_t AttributesOf(const platform::FileStatus& status, std::string_view name);
 
 // Creation, last access and last write as three FILETIMEs; the host knows no time of creation.
 void PutFileTimes(gaddr address, const platform::FileStatus& status);
+
+// Of the one volume on which all files lie.
+inline constexpr uint32_t kVolumeSerial = 0x1DEADD51;
 
 }  // namespace recomp

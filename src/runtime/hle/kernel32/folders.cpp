@@ -119,6 +119,7 @@ bool StatGuest(const std::string& path, platform::FileStatus& status, uint32_t& 
 }
 
 uint64_t GetFileAttributes(const std::string& path) {
+  constexpr uint32_t kInvalidAttributes = 0xFFFFFFFF;
   platform::FileStatus status;
   uint32_t attributes = 0;
   return StatGuest(path, status, attributes) ? attributes : kInvalidAttributes;

@@ -39,6 +39,9 @@ struct DescriptorObject : KObject {
   const int fd;
 };
 
+// The host descriptor of a file or standard stream, else -1.
+int FileFd(const KObject* object);
+
 inline constexpr uint32_t kInvalidHandle = 0xFFFFFFFF;
 
 // Handle values are never handed out twice.
@@ -46,8 +49,5 @@ uint32_t NewHandle(std::shared_ptr<KObject> object);
 std::shared_ptr<KObject> GetHandle(uint32_t handle);   // empty for an unknown handle
 std::shared_ptr<KObject> TakeHandle(uint32_t handle);  // out of the table; empty as above
 bool CloseHandleValue(uint32_t handle);                // false for an unknown handle
-
-// The host descriptor of a file or standard stream, else -1.
-int FileFd(const KObject* object);
 
 }  // namespace recomp

@@ -26,10 +26,6 @@ std::string HostPath(const std::string& guest_path, PathAccess access, std::erro
 // The host folders whose entries together are the guest folder's, the strongest first.
 std::vector<std::string> HostDirs(const std::string& guest_folder);
 
-std::string GuestGameDir();
-std::string GuestExePath();
-std::string GuestCurrentDir();
-
 // The host folder of the applied translation's loose files; empty for none. Set before the guest
 // runs.
 void SetTranslationFiles(const std::string& folder);
@@ -40,5 +36,9 @@ std::string AbsGuest(std::string guest_path);
 
 // A path that the guest gives as UTF-16; a character that no file name can hold is fatal.
 std::string NarrowPath(std::u16string_view path);
+
+std::string GuestGameDir();
+std::string GuestExePath();
+std::string GuestCurrentDir();
 
 }  // namespace recomp

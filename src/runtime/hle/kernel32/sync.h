@@ -77,7 +77,6 @@ bool JoinThread(uint32_t handle, uint32_t& exit_code);
 using MakeObject = std::function<std::shared_ptr<KObject>()>;
 uint32_t CreateNamed(const std::string& name, const MakeObject& make);
 uint32_t OpenNamed(gaddr name, KObject::Type type);
-std::string NameOf(gaddr name, bool wide);
 
 // Enter and leave a guest critical section for the calling guest thread.
 void EnterCs(gaddr cs);

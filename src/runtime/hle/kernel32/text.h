@@ -1,4 +1,5 @@
-// The guest's 8-bit text is Windows-1252. Its conversions to and from UTF-16 and UTF-8.
+// Converts the guest's 8-bit text, which is Windows-1252, to and from UTF-16 and UTF-8, and tells
+// what kind of character each one is.
 #pragma once
 
 #include <cstddef>
@@ -8,20 +9,22 @@
 
 namespace recomp::win32 {
 
-char16_t Cp1252ToUnicode(uint8_t byte);
-// "?" for what the code page lacks; `lossy` is then set, and never cleared.
-uint8_t UnicodeToCp1252(char16_t unit, bool* lossy);
-
+// To UTF-16 and back. What the code page lacks becomes "?".
 std::u16string Widen(std::string_view text);
 std::string Narrow(std::u16string_view text);
 
-// Every byte or unit counts, NUL too. Faulty input gives U+FFFD and sets `invalid`, else it is
-// cleared.
-std::u16string Utf8ToUtf16(const char* bytes, size_t count, bool* invalid);
-std::string Utf16ToUtf8(const char16_t* units, size_t count, bool* invalid);
+// The same for one character; `lossy` is set when the code page lacks it, and never cleared.
+char16_t Cp1252ToUnicode(uint8_t byte);
+uint8_t UnicodeToCp1252(char16_t unit, bool* lossy);
 
+// To UTF-8 and back.
 std::string AnsiToUtf8(std::string_view text);
 std::string Utf8ToAnsi(std::string_view text);
+
+// Between UTF-8 and UTF-16. Every byte or unit counts, NUL too. Faulty input gives U+FFFD and sets
+// `invalid`, else it is cleared.
+std::u16string Utf8ToUtf16(const char* bytes, size_t count, bool* invalid);
+std::string Utf16ToUtf8(const char16_t* units, size_t count, bool* invalid);
 
 // The character's CT_CTYPE1 bits.
 uint16_t CharType1(char16_t unit);

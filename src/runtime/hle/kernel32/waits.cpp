@@ -192,11 +192,11 @@ uint32_t OpenNamed(gaddr name, KObject::Type type) {
   return NewHandle(std::move(object));
 }
 
+namespace {
+
 std::string NameOf(gaddr name, bool wide) {
   return wide ? win32::Narrow(GWStr(name)) : GStr(name);
 }
-
-namespace {
 
 uint64_t CreateEvent(Ctx& c, bool wide) {
   const bool manual_reset = Arg32(c, 1) != 0;
