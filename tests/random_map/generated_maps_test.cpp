@@ -3,7 +3,6 @@
 
 #include <cfenv>
 #include <clocale>
-#include <cstdio>
 #include <fstream>
 #include <thread>
 
@@ -13,6 +12,7 @@
 #include "random_map/resources.h"
 #include "random_map/synthetic_catalog.h"
 #include "random_map/templates_shipped.h"
+#include "run_command.h"
 #include "temp_folder.h"
 
 namespace qv::random_map {
@@ -85,11 +85,7 @@ std::string PayloadDigest(const std::vector<uint8_t>& file) {
   std::ofstream(path, std::ios::binary)
       .write(reinterpret_cast<const char*>(payload.data()),
              static_cast<std::streamsize>(payload.size()));
-  std::FILE* sum = ::popen(("sha256sum " + path).c_str(), "r");
-  std::array<char, 65> digest{};
-  const size_t read = std::fread(digest.data(), 1, digest.size() - 1, sum);
-  ::pclose(sum);
-  return {digest.data(), read};
+  return recomp::test::RunCommand("sha256sum " + path).output.substr(0, 64);
 }
 
 // Whoever changes one of these digests changes every map that players make from now on: raise
