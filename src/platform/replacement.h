@@ -8,15 +8,16 @@
 
 namespace recomp::platform {
 
-// How the names of parts end. A part that a crash left behind is taken over by the next replacement
-// of the same file.
+// How the names of parts end where nothing else is asked for. A part that a crash left behind is
+// taken over by the next replacement of the same file.
 inline constexpr std::string_view kPartSuffix = ".kestrune-part";
 
 class FileReplacement {
  public:
   // Begins with an empty part of its own, whoever else replaces the same file at the same time. A
   // file that may not be written cannot be replaced either.
-  FileReplacement(std::filesystem::path target, std::error_code& error);
+  FileReplacement(std::filesystem::path target, std::error_code& error,
+                  std::string_view part_suffix = kPartSuffix);
   ~FileReplacement();  // gives the part up unless it was committed
   FileReplacement(const FileReplacement&) = delete;
   FileReplacement& operator=(const FileReplacement&) = delete;

@@ -1,14 +1,14 @@
 #include "random_map/storage.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
 #include <system_error>
 
 #include "ascii.h"
-#include "platform/files.h"
+#include "platform/descriptors.h"
+#include "platform/replacement.h"
 
 namespace qv::random_map {
 namespace {
@@ -20,6 +20,8 @@ constexpr std::string_view kShape = "rm_00-00-00_00-00-00_";
 constexpr std::string_view kHead = "_random_map_";
 constexpr std::string_view kTail = ".qvc";
 constexpr std::string_view kOldTitle = "_Random_Map_";
+
+constexpr std::string_view kPart = ".part";  // Ends the name of a file that is being written.
 
 bool Matches(std::string_view name, std::string_view pattern) {
   const std::string text = ascii::Lower(name);
@@ -44,49 +46,19 @@ bool IsOldName(std::string_view name) {
   return IsNameOf(name, kHead);
 }
 
-std::error_code LastError() {
-  return {errno != 0 ? errno : EIO, std::generic_category()};
-}
-
 bool Fail(const std::error_code& reason, std::string* error) {
   if (error) *error = reason == std::errc::file_exists ? "exists" : reason.message();
   return false;
 }
 
-// Creates a file beside the path. Another writer may be at work on the same path, as when two games
-// start at once: each gets a file of its own.
-std::FILE* CreateTemp(const std::string& path, std::string& temp) {
-  for (int other = 0;; ++other) {
-    temp = path + ".part" + (other == 0 ? "" : std::to_string(other));
-    std::FILE* file = std::fopen(temp.c_str(), "wbx");
-    if (file || errno != EEXIST) return file;
-  }
-}
-
-// Writes the bytes to a new file beside the path, and on to the disk.
-std::error_code WriteTemp(const std::string& path, std::span<const uint8_t> bytes,
-                          std::string& temp) {
-  std::FILE* file = CreateTemp(path, temp);
-  if (!file) return LastError();
-  std::error_code error;
-  if (std::fwrite(bytes.data(), 1, bytes.size(), file) != bytes.size()) error = LastError();
-  if (!error) error = platform::SyncFile(file);
-  if (std::fclose(file) != 0 && !error) error = LastError();
-  if (error) std::remove(temp.c_str());
-  return error;
-}
-
-using Move = std::error_code(const std::filesystem::path&, const std::filesystem::path&);
-
-bool WriteAndMove(const std::string& path, std::span<const uint8_t> bytes, Move& move,
-                  std::string* error) {
-  std::string temp;
-  if (const std::error_code reason = WriteTemp(path, bytes, temp)) return Fail(reason, error);
-  if (const std::error_code reason = move(temp, path)) {
-    std::remove(temp.c_str());
-    return Fail(reason, error);
-  }
-  return true;
+bool WriteFile(const std::string& path, std::span<const uint8_t> bytes, bool replace,
+               std::string* error) {
+  std::error_code reason;
+  platform::FileReplacement file(path, reason, kPart);
+  size_t written = 0;
+  if (!reason) reason = platform::Write(file.fd(), bytes.data(), bytes.size(), written);
+  if (!reason) reason = file.Commit(replace);
+  return !reason || Fail(reason, error);
 }
 
 }  // namespace
@@ -134,11 +106,11 @@ bool WriteNewFile(const std::string& path, std::span<const uint8_t> bytes, std::
   if (std::filesystem::exists(path, ignored)) {
     return Fail(std::make_error_code(std::errc::file_exists), error);
   }
-  return WriteAndMove(path, bytes, platform::MoveWithoutReplacing, error);
+  return WriteFile(path, bytes, false, error);
 }
 
 bool ReplaceFile(const std::string& path, std::span<const uint8_t> bytes, std::string* error) {
-  return WriteAndMove(path, bytes, platform::MoveReplacing, error);
+  return WriteFile(path, bytes, true, error);
 }
 
 }  // namespace qv::random_map

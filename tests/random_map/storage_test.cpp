@@ -7,6 +7,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <ctime>
+#include <fstream>
 #include <thread>
 
 #include "random_map/catalog.h"
@@ -74,6 +75,13 @@ TEST_F(MapStorage, ReplacesAFileOnlyWhenAsked) {
   EXPECT_EQ(Read("map"), Bytes{1});
   EXPECT_TRUE(ReplaceFile(folder / "map", Bytes{3, 4}, nullptr));
   EXPECT_EQ(Read("map"), (Bytes{3, 4}));
+  EXPECT_EQ(Files(), 1u);
+}
+
+TEST_F(MapStorage, TakesOverThePartThatACrashLeftBehind) {
+  std::ofstream(folder / "map.part") << "half a map";
+  EXPECT_TRUE(WriteNewFile(folder / "map", Bytes{1}, nullptr));
+  EXPECT_EQ(Read("map"), Bytes{1});
   EXPECT_EQ(Files(), 1u);
 }
 

@@ -50,7 +50,8 @@ int TakePart(const std::filesystem::path& part, std::error_code& error) {
 
 }  // namespace
 
-FileReplacement::FileReplacement(std::filesystem::path target, std::error_code& error)
+FileReplacement::FileReplacement(std::filesystem::path target, std::error_code& error,
+                                 std::string_view part_suffix)
     : target_(std::move(target)) {
   constexpr int kMostWriters = 100;
   FileStatus old;
@@ -63,7 +64,7 @@ FileReplacement::FileReplacement(std::filesystem::path target, std::error_code& 
     if (other == kMostWriters) error = std::make_error_code(std::errc::device_or_resource_busy);
     part_ = target_;
     if (other > 0) part_ += "." + std::to_string(other);
-    part_ += kPartSuffix;
+    part_ += part_suffix;
     if (!error) fd_ = TakePart(part_, error);
   }
 }
