@@ -1,13 +1,13 @@
 // Makes random maps from the command line, for tests and for people who work on the generator.
 
 #include <array>
-#include <charconv>
 #include <chrono>
 #include <cstdio>
 #include <fstream>
 #include <string>
 #include <string_view>
 
+#include "ascii.h"
 #include "make_map/picture.h"
 #include "random_map/catalog.h"
 #include "random_map/generator.h"
@@ -41,9 +41,11 @@ struct Request {
   std::string picture;
 };
 
-bool ReadNumber(std::string_view value, auto& out) {
-  const auto [end, fault] = std::from_chars(value.data(), value.data() + value.size(), out);
-  return fault == std::errc() && end == value.data() + value.size();
+template <class Number>
+bool ReadNumber(std::string_view value, Number& out) {
+  const auto number = ascii::ParseNumber<Number>(value);
+  out = number.value_or(out);
+  return number.has_value();
 }
 
 bool ReadFlag(std::string_view value, bool& out) {
