@@ -1,3 +1,4 @@
+// What a fuzzing program shares with mutate.cpp, which runs it as an ordinary test.
 #pragma once
 
 #include <cstdint>

@@ -1,3 +1,5 @@
+// A map as its generator knows it, for people who work on the generator: the levels side by side,
+// each cell a square of pixels, turned as the player sees the map.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +10,6 @@
 
 namespace qv::random_map {
 
-// A map as its generator knows it, for people who work on the generator: the levels side by side,
-// each cell a square of pixels, turned as the player sees the map.
 class MapPicture {
  public:
   explicit MapPicture(const Generator& map);
