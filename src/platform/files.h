@@ -2,7 +2,6 @@
 // names found without regard to letter case.
 #pragma once
 
-#include <cstdio>
 #include <filesystem>
 #include <string>
 #include <string_view>
@@ -11,8 +10,7 @@
 
 namespace recomp::platform {
 
-// Everything written to the file reaches the disk before this returns.
-std::error_code SyncFile(std::FILE* file);
+// Entries made, moved or removed in the folder are so on the disk when this returns.
 std::error_code SyncFolder(const std::filesystem::path& folder);
 
 // Moves a finished file into place and makes the move itself durable. `from` must lie in the same

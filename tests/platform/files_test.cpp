@@ -64,14 +64,6 @@ TEST_F(Files, OneOfManyMovesToOneNameWins) {
   EXPECT_EQ(Read("target"), std::to_string(winner));
 }
 
-TEST_F(Files, SyncingAFullDeviceFails) {
-  std::FILE* full = std::fopen("/dev/full", "wb");
-  ASSERT_NE(full, nullptr);
-  std::fputs("x", full);
-  EXPECT_EQ(SyncFile(full), std::errc::no_space_on_device);
-  std::fclose(full);
-}
-
 TEST_F(Files, EntriesAreFoundInAnyLetterCaseButExactOnesFirst) {
   Write("Data", "");
   Write("DATA", "");

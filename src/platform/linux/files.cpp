@@ -22,11 +22,6 @@ std::filesystem::path FolderOf(const std::filesystem::path& file) {
 
 }  // namespace
 
-std::error_code SyncFile(std::FILE* file) {
-  if (std::fflush(file) != 0 || ::fsync(::fileno(file)) != 0) return LastError();
-  return {};
-}
-
 std::error_code SyncFolder(const std::filesystem::path& folder) {
   const int fd = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (fd < 0) return LastError();

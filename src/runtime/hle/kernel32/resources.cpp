@@ -98,24 +98,24 @@ using Entry = ResourceDirectory::Entry;
 
 constexpr uint32_t kLastId = 0xFFFF;  // anything above is the address of a name
 
+// The id that a text such as "#101" stands for, or none.
+std::optional<uint32_t> IdOf(std::string_view text) {
+  return text.starts_with('#') ? ascii::ParseNumber<uint32_t>(text.substr(1)) : std::nullopt;
+}
+
 // The key of a type or name as the guest gives it: an id, a name, or "#" and an id as a text.
 std::string ArgumentKey(uint32_t argument) {
   if (argument <= kLastId) return IdKey(argument);
   const std::string name = GStr(argument);
-  if (name.starts_with('#')) {
-    const auto id = ascii::ParseNumber<uint32_t>(std::string_view(name).substr(1));
-    if (id) return IdKey(*id);
-  }
-  return ascii::Upper(name);
+  const auto id = IdOf(name);
+  return id ? IdKey(*id) : ascii::Upper(name);
 }
 
 // A key as an enumeration's callback gets it: an id, or a name that lives until the call is over.
 class CallbackKey {
  public:
   explicit CallbackKey(const std::string& key) {
-    if (const auto id = key.starts_with('#')
-                            ? ascii::ParseNumber<uint32_t>(std::string_view(key).substr(1))
-                            : std::nullopt) {
+    if (const auto id = IdOf(key)) {
       argument_ = *id;
       return;
     }
@@ -229,8 +229,7 @@ uint64_t hle_EnumResourceLanguagesA(Ctx& c) {
   const auto languages =
       names ? resources->directory.FindDirectory(*names, ArgumentKey(name)) : std::nullopt;
   return Enumerate(resources, languages, [&](const Entry& language) {
-    const uint32_t id =
-        ascii::ParseNumber<uint32_t>(std::string_view(language.key).substr(1)).value_or(0);
+    const uint32_t id = IdOf(language.key).value_or(0);  // only a damaged directory names one
     return CallGuest(c, callback, {module, type, name, id, param});
   });
 }
