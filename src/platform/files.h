@@ -10,9 +10,6 @@
 
 namespace recomp::platform {
 
-// Entries made, moved or removed in the folder are so on the disk when this returns.
-std::error_code SyncFolder(const std::filesystem::path& folder);
-
 // Moves a finished file into place and makes the move itself durable. `from` must lie in the same
 // file system as `to`.
 std::error_code MoveReplacing(const std::filesystem::path& from, const std::filesystem::path& to);

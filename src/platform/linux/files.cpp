@@ -20,8 +20,7 @@ std::filesystem::path FolderOf(const std::filesystem::path& file) {
   return file.has_parent_path() ? file.parent_path() : ".";
 }
 
-}  // namespace
-
+// Entries that were moved in the folder are so on the disk when this returns.
 std::error_code SyncFolder(const std::filesystem::path& folder) {
   const int fd = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
   if (fd < 0) return LastError();
@@ -31,6 +30,8 @@ std::error_code SyncFolder(const std::filesystem::path& folder) {
   ::close(fd);
   return error;
 }
+
+}  // namespace
 
 std::error_code MoveReplacing(const std::filesystem::path& from, const std::filesystem::path& to) {
   if (::rename(from.c_str(), to.c_str()) != 0) return LastError();
