@@ -125,42 +125,35 @@ uint64_t hle_SystemTimeToFileTime(Ctx& c) {
 const Registrar r_SystemTimeToFileTime("kernel32.dll", "SystemTimeToFileTime", 2,
                                        hle_SystemTimeToFileTime);
 
-// The time that a text function shall show: the one given, or now.
-std::tm TimeToFormat(gaddr system_time) {
-  if (system_time) return ReadSystemTime(system_time);
-  const std::time_t now = std::time(nullptr);
-  std::tm time{};
-  localtime_r(&now, &time);
-  return time;
-}
-
-void WarnOfPicture(const char* function, gaddr picture) {
-  if (picture) WarnF("%s: custom picture '%s' ignored\n", function, GStr(picture).c_str());
-}
-
-uint64_t hle_GetDateFormatA(Ctx& c) {
-  constexpr uint32_t kLongDate = 2;
+// Answers both text functions, which take the same arguments: shows the time that the guest gives,
+// or now. `format` gets the one flag that each of them knows.
+uint64_t PutTimeText(Ctx& c, const char* function, std::string (*format)(const std::tm&, bool)) {
+  constexpr uint32_t kLongDateOrNoSeconds = 2;
   const uint32_t flags = Arg32(c, 1);
   const gaddr system_time = Arg(c, 2);
   const gaddr picture = Arg(c, 3);
   const gaddr buffer = Arg(c, 4);
   const uint32_t size = Arg32(c, 5);
-  const std::tm time = TimeToFormat(system_time);
-  WarnOfPicture("GetDateFormatA", picture);
-  return PutCounted(buffer, size, FormatDate(time, flags & kLongDate), false);
+  std::tm time{};
+  if (system_time) {
+    time = ReadSystemTime(system_time);
+  } else {
+    const std::time_t now = std::time(nullptr);
+    localtime_r(&now, &time);
+  }
+  if (picture) WarnF("%s: custom picture '%s' ignored\n", function, GStr(picture).c_str());
+  return PutCounted(buffer, size, format(time, flags & kLongDateOrNoSeconds), false);
+}
+
+uint64_t hle_GetDateFormatA(Ctx& c) {
+  return PutTimeText(c, "GetDateFormatA", FormatDate);
 }
 const Registrar r_GetDateFormatA("kernel32.dll", "GetDateFormatA", 6, hle_GetDateFormatA);
 
 uint64_t hle_GetTimeFormatA(Ctx& c) {
-  constexpr uint32_t kNoSeconds = 2;
-  const uint32_t flags = Arg32(c, 1);
-  const gaddr system_time = Arg(c, 2);
-  const gaddr picture = Arg(c, 3);
-  const gaddr buffer = Arg(c, 4);
-  const uint32_t size = Arg32(c, 5);
-  const std::tm time = TimeToFormat(system_time);
-  WarnOfPicture("GetTimeFormatA", picture);
-  return PutCounted(buffer, size, FormatTime(time, !(flags & kNoSeconds)), false);
+  return PutTimeText(c, "GetTimeFormatA", [](const std::tm& time, bool no_seconds) {
+    return FormatTime(time, !no_seconds);
+  });
 }
 const Registrar r_GetTimeFormatA("kernel32.dll", "GetTimeFormatA", 6, hle_GetTimeFormatA);
 
