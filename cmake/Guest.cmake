@@ -17,12 +17,15 @@ function(kestrune_guest_program name)
   foreach(source ${ARGN} ${crt})
     cmake_path(ABSOLUTE_PATH source)
     cmake_path(GET source FILENAME file)
+    cmake_path(GET source PARENT_PATH source_folder)
     set(object ${folder}/${file}.obj)
     if(source MATCHES "\\.rc$")
       set(resources ${folder}/${file}.res)
+      # A full path can look like an option: /check/main.rc is read as /c.
       add_custom_command(
         OUTPUT ${resources}
-        COMMAND llvm-rc /no-preprocess /FO ${resources} ${source}
+        COMMAND llvm-rc /no-preprocess /FO ${resources} ${file}
+        WORKING_DIRECTORY ${source_folder}
         DEPENDS ${source}
         COMMENT "Compiling ${file} for the guest"
         VERBATIM)
@@ -56,11 +59,19 @@ function(kestrune_guest_program name)
     list(APPEND linked ${import})
   endforeach()
 
+  # The linker, too, could read a full path as an option.
+  set(linked_names)
+  foreach(input ${linked})
+    cmake_path(GET input FILENAME file)
+    list(APPEND linked_names ${file})
+  endforeach()
+
   # The translator wants relocations and symbols. /Brepro leaves the time of the build out.
   add_custom_command(
     OUTPUT ${name}.exe
-    COMMAND lld-link /nologo /out:${name}.exe /entry:start /subsystem:windows /base:0x400000
-            /fixed:no /dynamicbase:no /safeseh:no /debug:symtab /Brepro ${linked}
+    COMMAND lld-link /nologo /out:../${name}.exe /entry:start /subsystem:windows /base:0x400000
+            /fixed:no /dynamicbase:no /safeseh:no /debug:symtab /Brepro ${linked_names}
+    WORKING_DIRECTORY ${folder}
     DEPENDS ${linked}
     COMMENT "Linking ${name}.exe"
     VERBATIM)
