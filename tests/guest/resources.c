@@ -75,6 +75,10 @@ WINDOWS_TEST(reads_its_version) {
   EXPECT(VerQueryValueA(block, "\\varfileinfo\\translation", &text, &length), 1);
   EXPECT(length, 4);
   EXPECT(*(const u32*)text, 0x04B00409);
+  // A node without a value of its own has an empty text, not what its children begin with.
+  EXPECT(VerQueryValueA(block, "\\StringFileInfo\\040904b0", &text, &length), 1);
+  EXPECT(length, 1);
+  EXPECT(Equal(text, ""), 1);
   EXPECT(VerQueryValueA(block, "\\StringFileInfo\\040904b0\\companyname", &text, &length), 1);
   EXPECT(length, 16);
   EXPECT(Equal(text, "Dunmarrow Forge"), 1);

@@ -84,7 +84,7 @@ uint64_t hle_VerQueryValueA(Ctx& c) {
   gaddr address = block + value->offset;
   uint32_t length = value->length;
   if (value->is_text) {
-    const std::string text = win32::Narrow(GWStr(address));
+    const std::string text = win32::Narrow(GWStr(address).substr(0, value->length));
     address = PutScratchText(block, block_size, text);
     length = static_cast<uint32_t>(text.size()) + 1;
     if (address == 0) return 0;
