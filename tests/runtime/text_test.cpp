@@ -10,7 +10,9 @@
 #include <random>
 #include <string>
 
+#include "runtime/guest_alloc.h"
 #include "runtime/guest_process.h"
+#include "runtime/hle/kernel32/heap.h"
 
 namespace recomp::win32 {
 namespace {
@@ -173,6 +175,14 @@ TEST_F(TextFunctions, KnowOneLocale) {
   });
   EXPECT_EQ(guest.Kernel("EnumSystemLocalesA", callback, 0), 1u);
   EXPECT_EQ(names, "00000409;");
+
+  gaddr text = 0;
+  const gaddr leaver = guest.Function(1, [&](Ctx& c) -> uint32_t {
+    text = hle::Arg(c, 0);
+    throw GuestThreadExit{};
+  });
+  EXPECT_THROW(guest.Kernel("EnumSystemLocalesA", leaver, 0), GuestThreadExit);
+  EXPECT_EQ(HeapSizeProcess(text), GuestHeap::kNoBlock) << "a callback may never return";
 }
 
 }  // namespace

@@ -62,6 +62,11 @@ uint64_t HeapSizeProcess(gaddr address) {
   return g_process_heap->Size(address);
 }
 
+ScopedGuestText::ScopedGuestText(std::string_view text)
+    : address_(MustAllocProcess(text.size() + 1, false)) {
+  PutStr(address_, text);
+}
+
 namespace hle {
 namespace {
 

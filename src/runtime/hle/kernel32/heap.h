@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string_view>
 
 #include "runtime/guest.h"
 
@@ -19,6 +20,20 @@ gaddr MustAllocProcess(uint64_t size, bool zero);  // ends the program instead
 bool HeapFreeProcess(gaddr address);               // false when no block starts there
 gaddr HeapReAllocProcess(gaddr address, uint64_t size);
 uint64_t HeapSizeProcess(gaddr address);
+
+// A text on the process heap, there for a guest callback until the end of the scope.
+class ScopedGuestText {
+ public:
+  explicit ScopedGuestText(std::string_view text);
+  ~ScopedGuestText() { HeapFreeProcess(address_); }
+  ScopedGuestText(const ScopedGuestText&) = delete;
+  ScopedGuestText& operator=(const ScopedGuestText&) = delete;
+
+  gaddr address() const { return address_; }
+
+ private:
+  const gaddr address_;
+};
 
 // The live heap with that handle, or null. A heap that the guest destroys meanwhile stays usable
 // until its last user lets go.

@@ -203,10 +203,8 @@ const Registrar r_IsValidLocale("kernel32.dll", "IsValidLocale", 2, hle_IsValidL
 
 uint64_t hle_EnumSystemLocalesA(Ctx& c) {
   const gaddr callback = Arg(c, 0);
-  const gaddr text = MustAllocProcess(16, true);
-  PutStr(text, "00000409");
-  CallGuest(c, callback, {text});
-  HeapFreeProcess(text);
+  const ScopedGuestText locale("00000409");
+  CallGuest(c, callback, {locale.address()});
   return 1;
 }
 const Registrar r_EnumSystemLocalesA("kernel32.dll", "EnumSystemLocalesA", 2,

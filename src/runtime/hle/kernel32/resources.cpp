@@ -114,25 +114,15 @@ std::string ArgumentKey(uint32_t argument) {
 // A key as an enumeration's callback gets it: an id, or a name that lives until the call is over.
 class CallbackKey {
  public:
-  explicit CallbackKey(const std::string& key) {
-    if (const auto id = IdOf(key)) {
-      argument_ = *id;
-      return;
-    }
-    argument_ = copy_ = MustAllocProcess(key.size() + 1, false);
-    PutStr(copy_, key);
+  explicit CallbackKey(const std::string& key) : id_(IdOf(key)) {
+    if (!id_) name_.emplace(key);
   }
-  ~CallbackKey() {
-    if (copy_) HeapFreeProcess(copy_);
-  }
-  CallbackKey(const CallbackKey&) = delete;
-  CallbackKey& operator=(const CallbackKey&) = delete;
 
-  gaddr argument() const { return argument_; }
+  gaddr argument() const { return id_ ? *id_ : name_->address(); }
 
  private:
-  gaddr argument_ = 0;
-  gaddr copy_ = 0;
+  const std::optional<uint32_t> id_;
+  std::optional<ScopedGuestText> name_;
 };
 
 // Only the main executable has resources.
