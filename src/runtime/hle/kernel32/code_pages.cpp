@@ -58,14 +58,10 @@ uint64_t hle_MultiByteToWideChar(Ctx& c) {
   const gaddr destination = Arg(c, 4);
   const auto capacity = static_cast<int32_t>(Arg32(c, 5));
 
-  const auto* bytes = reinterpret_cast<const char*>(GPtr(source));
-  // A negative length means a terminated text, whose terminator is converted too.
-  const size_t count = source_length < 0 ? std::strlen(bytes) + 1 : source_length;
-  if (code_page != kCpUtf8) {
-    return PutConverted(win32::Widen({bytes, count}), destination, capacity);
-  }
+  const std::string bytes = win32::ReadAnsi(source, source_length);
+  if (code_page != kCpUtf8) return PutConverted(win32::Widen(bytes), destination, capacity);
   bool invalid = false;
-  const std::u16string text = win32::Utf8ToUtf16(bytes, count, &invalid);
+  const std::u16string text = win32::Utf8ToUtf16(bytes.data(), bytes.size(), &invalid);
   if (invalid && (flags & kMbErrInvalidChars)) return Fail(kErrorNoUnicodeTranslation);
   return PutConverted(text, destination, capacity);
 }
@@ -82,13 +78,7 @@ uint64_t hle_WideCharToMultiByte(Ctx& c) {
   const gaddr default_char = Arg(c, 6);
   const gaddr used_default = Arg(c, 7);
 
-  std::u16string wide;
-  if (source_length < 0) {
-    wide = GWStr(source) + u'\0';
-  } else {
-    wide.resize(static_cast<size_t>(source_length));
-    std::memcpy(wide.data(), GPtr(source), 2 * wide.size());
-  }
+  const std::u16string wide = win32::ReadWide(source, source_length);
   if (code_page == kCpUtf8) {
     if (default_char || used_default) return Fail(kErrorInvalidParameter);
     bool invalid = false;

@@ -117,18 +117,8 @@ constexpr LocaleText kLocaleTexts[] = {
     {0x1004, "1252"},  // ANSI code page
 };
 
-// The guest's text of that length as characters; a negative length means a terminated text, whose
-// terminator counts too.
 std::u16string ReadChars(gaddr source, int32_t length, bool wide) {
-  if (length < 0) {
-    return (wide ? GWStr(source) : win32::Widen(GStr(source))) + u'\0';
-  }
-  std::u16string text;
-  for (int32_t i = 0; i < length; ++i) {
-    text += wide ? static_cast<char16_t>(Rd16(source + 2 * gaddr(i)))
-                 : win32::Cp1252ToUnicode(Rd8(source + gaddr(i)));
-  }
-  return text;
+  return wide ? win32::ReadWide(source, length) : win32::Widen(win32::ReadAnsi(source, length));
 }
 
 uint64_t StringType(uint32_t info_type, gaddr source, int32_t length, gaddr out, bool wide) {

@@ -71,6 +71,18 @@ void AppendUtf8(std::string& text, char32_t code_point) {
 
 }  // namespace
 
+std::string ReadAnsi(gaddr address, int32_t length) {
+  if (length < 0) return GStr(address) + '\0';
+  return {reinterpret_cast<const char*>(GPtr(address)), static_cast<size_t>(length)};
+}
+
+std::u16string ReadWide(gaddr address, int32_t length) {
+  if (length < 0) return GWStr(address) + u'\0';
+  std::u16string text(static_cast<size_t>(length), 0);
+  std::memcpy(text.data(), GPtr(address), text.size() * sizeof text[0]);
+  return text;
+}
+
 char16_t Cp1252ToUnicode(uint8_t byte) {
   return byte >= 0x80 && byte < 0xA0 ? k80[byte - 0x80] : byte;
 }

@@ -7,7 +7,14 @@
 #include <string>
 #include <string_view>
 
+#include "runtime/guest.h"
+
 namespace recomp::win32 {
+
+// A text as the guest passes it with its length in characters. A negative length means a terminated
+// text, whose terminator counts too.
+std::string ReadAnsi(gaddr address, int32_t length);
+std::u16string ReadWide(gaddr address, int32_t length);
 
 // To UTF-16 and back. What the code page lacks becomes "?".
 std::u16string Widen(std::string_view text);
