@@ -126,13 +126,16 @@ class CallbackKey {
 };
 
 // Only the main executable has resources.
+bool IsMainModule(gaddr module) {
+  return module == 0 || module == g_proc->img.image_base;
+}
+
 std::optional<GuestResources> ResourcesOf(gaddr module) {
-  if (module != 0 && module != g_proc->img.image_base) return std::nullopt;
-  return MainImageResources();
+  return IsMainModule(module) ? MainImageResources() : std::nullopt;
 }
 
 uint64_t FindResource(gaddr module, uint32_t type, uint32_t name, uint16_t language) {
-  if (module != 0 && module != g_proc->img.image_base) return 0;
+  if (!IsMainModule(module)) return 0;
   const auto resources = MainImageResources();
   const auto data =
       resources ? resources->directory.FindData(ArgumentKey(type), ArgumentKey(name), language)

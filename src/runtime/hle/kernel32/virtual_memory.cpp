@@ -29,7 +29,7 @@ constexpr uint32_t kPageExecuteReadWrite = 0x40;
 constexpr gaddr kGranule = 0x10000;
 
 constexpr gaddr PageOf(gaddr address) {
-  return address & ~(kGuestPage - 1);
+  return RoundDown(address, kGuestPage);
 }
 
 Prot ProtFromWin(uint32_t protection) {
@@ -89,7 +89,7 @@ uint64_t hle_VirtualAlloc(Ctx& c) {
   }
   if (commit && !g_proc->vm.Commit(start, size, protection)) {
     if (!reserve) return Fail(kErrorInvalidAddress);
-    g_proc->vm.Release(start & ~(kGranule - 1), true);
+    g_proc->vm.Release(RoundDown(start, kGranule), true);
     return Fail(kErrorNotEnoughMemory);
   }
   return PageOf(start);
