@@ -198,6 +198,16 @@ TEST_F(Saving, WorksThroughALinkToTheDataFolder) {
   }
 }
 
+TEST_F(Saving, TakesNamesOfAnyLength) {
+  // The host's names have at most 255 bytes, and an accent takes two.
+  for (const std::string& name : {std::string(255, 'n'), "n" + std::string(127, '\xE9')}) {
+    for (const char* text : {"first", "second"}) {
+      EXPECT_TRUE(guest.Save(name, text));
+      EXPECT_EQ(guest.Load(name), text);
+    }
+  }
+}
+
 // Runs `body` in a process of its own.
 pid_t Fork(const std::function<void()>& body) {
   const pid_t child = ::fork();

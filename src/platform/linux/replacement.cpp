@@ -1,5 +1,6 @@
 #include "platform/replacement.h"
 
+#include <limits.h>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -21,6 +22,15 @@ bool IsNameOf(const std::filesystem::path& path, int fd) {
   FileStatus named;
   FileStatus open;
   return !GetStatus(path, named) && !GetStatus(fd, open) && named.serial == open.serial;
+}
+
+// The target's name with another ending; cut, between two characters, where the whole would be too
+// long for a name.
+std::filesystem::path PartOf(const std::filesystem::path& target, const std::string& ending) {
+  const std::string name = target.filename();
+  size_t length = std::min(name.size(), NAME_MAX - ending.size());
+  while (length < name.size() && (name[length] & 0xC0) == 0x80) --length;
+  return target.parent_path() / (name.substr(0, length) + ending);
 }
 
 // Makes the part ours unless another writer has it. A lock dies with its process; where there are
@@ -62,9 +72,8 @@ FileReplacement::FileReplacement(std::filesystem::path target, std::error_code& 
   error.clear();
   for (int other = 0; fd_ < 0 && !error; ++other) {
     if (other == kMostWriters) error = std::make_error_code(std::errc::device_or_resource_busy);
-    part_ = target_;
-    if (other > 0) part_ += "." + std::to_string(other);
-    part_ += part_suffix;
+    std::string ending = other > 0 ? "." + std::to_string(other) : "";
+    part_ = PartOf(target_, ending.append(part_suffix));
     if (!error) fd_ = TakePart(part_, error);
   }
 }
