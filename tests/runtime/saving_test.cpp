@@ -198,6 +198,16 @@ TEST_F(Saving, WorksThroughALinkToTheDataFolder) {
   }
 }
 
+TEST_F(Saving, WritesToTheFileThatALinkNames) {
+  const fs::path shared = guest.data_dir() / "shared.sav";
+  PutFile(shared, "old");
+  fs::create_directories(guest.overlay());
+  fs::create_symlink(shared, saved());
+  EXPECT_TRUE(guest.Save("game.sav", "new"));
+  EXPECT_EQ(FileText(shared), "new");
+  EXPECT_EQ(guest.Load("game.sav"), "new");
+}
+
 TEST_F(Saving, TakesNamesOfAnyLength) {
   // The host's names have at most 255 bytes, and an accent takes two.
   for (const std::string& name : {std::string(255, 'n'), "n" + std::string(127, '\xE9')}) {

@@ -64,6 +64,8 @@ FileReplacement::FileReplacement(std::filesystem::path target, std::error_code& 
                                  std::string_view part_suffix)
     : target_(std::move(target)) {
   constexpr int kMostWriters = 100;
+  // What a link names is replaced, never the link.
+  if (auto file = std::filesystem::canonical(target_, error); !error) target_ = std::move(file);
   FileStatus old;
   if (!GetStatus(target_, old) && (!old.regular || !old.owner_may_write)) {
     error = std::make_error_code(std::errc::permission_denied);
