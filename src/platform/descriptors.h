@@ -16,7 +16,12 @@ struct FileStatus {
   int64_t modified = 0;  // whole seconds since 1970
   int64_t accessed = 0;
   uint32_t links = 0;
-  uint64_t serial = 0;
+  uint64_t serial = 0;  // of the file on its device
+  uint64_t device = 0;
+
+  bool SameFileAs(const FileStatus& other) const {
+    return serial == other.serial && device == other.device;
+  }
 };
 
 std::error_code GetStatus(const std::string& path, FileStatus& status);
@@ -33,6 +38,9 @@ struct OpenMode {
 // The descriptor, or -1 with an error.
 int OpenFile(const std::string& path, const OpenMode& mode, std::error_code& error);
 int Duplicate(int fd);
+// The descriptor stands for another file from now on, opened in the same way and at the same
+// position.
+std::error_code Redirect(int fd, const std::string& path);
 void CloseFile(int fd);
 
 // One read: a short one is no error.

@@ -138,6 +138,18 @@ TEST_F(Saving, SharesTheNewGameBetweenHandles) {
   EXPECT_EQ(FileText(saved()), "newest");
 }
 
+TEST_F(Saving, LosesNothingThatOlderHandlesWrite) {
+  const uint32_t first = guest.Open("log", kWrite, kCreateNew);
+  EXPECT_TRUE(guest.Write(first, "one "));
+  const uint32_t second = guest.Open("log", kWrite, kCreateAlways);
+  EXPECT_TRUE(guest.Write(second, "new "));
+  EXPECT_TRUE(guest.Write(first, "two "));
+  EXPECT_TRUE(guest.Close(second));
+  EXPECT_TRUE(guest.Write(first, "three"));
+  EXPECT_TRUE(guest.Close(first));
+  EXPECT_EQ(guest.Load("log"), "new two three");
+}
+
 TEST_F(Saving, AllowsForRemovingAndMovingTheFileMeanwhile) {
   const auto begin = [this](const char* name) {
     EXPECT_TRUE(guest.Save(name, "old"));

@@ -21,6 +21,7 @@ std::error_code Fill(int result, const struct stat& host, FileStatus& status) {
   status.accessed = host.st_atime;
   status.links = static_cast<uint32_t>(host.st_nlink);
   status.serial = host.st_ino;
+  status.device = host.st_dev;
   return {};
 }
 
@@ -49,6 +50,17 @@ int OpenFile(const std::string& path, const OpenMode& mode, std::error_code& err
 int Duplicate(int fd) {
   return ::fcntl(fd, F_DUPFD_CLOEXEC, 0);
 }
+
+std::error_code Redirect(int fd, const std::string& path) {
+  const int flags = ::fcntl(fd, F_GETFL);
+  const int other = flags < 0 ? -1 : ::open(path.c_str(), (flags & O_ACCMODE) | O_CLOEXEC);
+  if (other < 0) return LastError();
+  ::lseek(other, ::lseek(fd, 0, SEEK_CUR), SEEK_SET);
+  const std::error_code error = ::dup3(other, fd, O_CLOEXEC) < 0 ? LastError() : std::error_code();
+  ::close(other);
+  return error;
+}
+
 void CloseFile(int fd) {
   ::close(fd);
 }

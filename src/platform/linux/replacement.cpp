@@ -21,7 +21,7 @@ namespace {
 bool IsNameOf(const std::filesystem::path& path, int fd) {
   FileStatus named;
   FileStatus open;
-  return !GetStatus(path, named) && !GetStatus(fd, open) && named.serial == open.serial;
+  return !GetStatus(path, named) && !GetStatus(fd, open) && named.SameFileAs(open);
 }
 
 // The target's name with another ending; cut, between two characters, where the whole would be too

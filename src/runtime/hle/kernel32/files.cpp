@@ -14,8 +14,8 @@
 
 namespace recomp {
 
-FileObject::FileObject(int fd, std::shared_ptr<PendingFile> pending)
-    : DescriptorObject(Type::File, fd), pending_(std::move(pending)) {}
+FileObject::FileObject(int fd, bool may_write, std::shared_ptr<PendingFile> pending)
+    : DescriptorObject(Type::File, fd), writable(may_write), pending_(std::move(pending)) {}
 
 FileObject::~FileObject() {
   if (pending_) pending_->Finish();
@@ -58,6 +58,20 @@ bool Empties(Disposition disposition) {
   return disposition == Disposition::kCreateAlways || disposition == Disposition::kTruncateExisting;
 }
 
+// Handles through which the guest writes to the old file go on in the new one, or what they write
+// would be lost.
+void TakeOverWriters(const std::string& host_path, PendingFile& pending) {
+  platform::FileStatus old;
+  if (platform::GetStatus(host_path, old)) return;
+  for (const auto& object : ObjectsOf(KObject::Type::File)) {
+    const auto& file = static_cast<const FileObject&>(*object);
+    platform::FileStatus open;
+    if (file.writable && !platform::GetStatus(file.fd, open) && open.SameFileAs(old)) {
+      pending.TakeOver(file.fd);
+    }
+  }
+}
+
 void TraceOpen(const std::string& guest_path, const std::string& host_path,
                const std::error_code& error) {
   if (!g_trace) return;
@@ -88,6 +102,7 @@ OpenedFile OpenGuestFile(const std::string& guest_path, uint32_t access, Disposi
     path = HostPath(guest_path, update ? PathAccess::kUpdate : PathAccess::kWrite, error);
     if (create) MakeDirs(path.substr(0, path.rfind('/')));
     if (existed && empty) pending = BeginPending(guest_path, path, error);
+    if (pending) TakeOverWriters(path, *pending);
   }
   int fd = -1;
   if (!error) {
@@ -101,7 +116,7 @@ OpenedFile OpenGuestFile(const std::string& guest_path, uint32_t access, Disposi
   TraceOpen(guest_path, path, error);
   if (error) return {.error = ErrnoToWin(error)};
   if (!write && !empty) pending = nullptr;  // a mere reader
-  return {.file = std::make_shared<FileObject>(fd, std::move(pending)), .existed = existed};
+  return {.file = std::make_shared<FileObject>(fd, write, std::move(pending)), .existed = existed};
 }
 
 uint32_t ErrnoToWin(const std::error_code& error) {

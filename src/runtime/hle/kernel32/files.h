@@ -29,7 +29,7 @@ class PendingFile;
 class FileObject : public DescriptorObject {
  public:
   // `pending` when the guest writes the file anew.
-  FileObject(int fd, std::shared_ptr<PendingFile> pending);
+  FileObject(int fd, bool writable, std::shared_ptr<PendingFile> pending);
   ~FileObject() override;
 
   // Writes everything at the current position; or fails and leaves the position, so that the guest
@@ -38,6 +38,8 @@ class FileObject : public DescriptorObject {
   // The file ends at the current position.
   std::error_code SetEnd();
   uint32_t Close() override;
+
+  const bool writable;
 
  private:
   const std::shared_ptr<PendingFile> pending_;

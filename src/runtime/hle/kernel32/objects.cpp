@@ -43,6 +43,15 @@ bool CloseHandleValue(uint32_t handle) {
   return TakeHandle(handle) != nullptr;
 }
 
+std::vector<std::shared_ptr<KObject>> ObjectsOf(KObject::Type type) {
+  const std::lock_guard lock(g_handles_mu);
+  std::vector<std::shared_ptr<KObject>> objects;
+  for (const auto& [handle, object] : g_handles) {
+    if (object->type == type) objects.push_back(object);
+  }
+  return objects;
+}
+
 int FileFd(const KObject* object) {
   if (object->type != KObject::Type::File && object->type != KObject::Type::StdIo) return -1;
   return static_cast<const DescriptorObject*>(object)->fd;

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <vector>
 
 namespace recomp {
 
@@ -49,5 +50,8 @@ uint32_t NewHandle(std::shared_ptr<KObject> object);
 std::shared_ptr<KObject> GetHandle(uint32_t handle);   // empty for an unknown handle
 std::shared_ptr<KObject> TakeHandle(uint32_t handle);  // out of the table; empty as above
 bool CloseHandleValue(uint32_t handle);                // false for an unknown handle
+
+// All of this kind that have a handle, once for each.
+std::vector<std::shared_ptr<KObject>> ObjectsOf(KObject::Type type);
 
 }  // namespace recomp

@@ -28,6 +28,11 @@ std::error_code PendingFile::CopyTo(const std::string& host_path, bool replace) 
   return platform::CopyFile(Place(), host_path, replace);
 }
 
+void PendingFile::TakeOver(int fd) {
+  const std::lock_guard lock(mu_);
+  platform::Redirect(fd, Place());
+}
+
 void PendingFile::NoteWrite(int64_t begin, int64_t end, const std::error_code& error) {
   const std::lock_guard lock(mu_);
   if (finished_) return;

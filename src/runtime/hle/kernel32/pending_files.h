@@ -27,6 +27,8 @@ class PendingFile {
   // them.
   int Open(const platform::OpenMode& mode, std::error_code& error);
   std::error_code CopyTo(const std::string& host_path, bool replace);
+  // A descriptor of the old file goes over to the new contents.
+  void TakeOver(int fd);
 
   // Tells how a write to the bytes from `begin` to `end` went. What failed is missing until it gets
   // through after all, or until the file ends before it.
