@@ -93,6 +93,7 @@ TEST_F(SharedMemory, IsOneBlockForAllViews) {
     EXPECT_EQ(View(mapping, offset, size), 0u) << "memory behind the block belongs to others";
     EXPECT_EQ(guest.error(), 5u);
   }
+  EXPECT_EQ(guest.Kernel("MapViewOfFile", mapping, 4, 1, 0, 0), 0u) << "at 4 GiB";
   const uint32_t again = Create(0xFFFFFFFF, 0x1000, "shared");
   EXPECT_EQ(guest.error(), 183u);
   EXPECT_EQ(View(again, 0x2000, 0), view + 0x2000);

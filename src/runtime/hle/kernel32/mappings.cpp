@@ -22,6 +22,10 @@ struct MappingObject : KObject {
   const int fd;       // -1 for shared memory; keeps the file open
 };
 
+constexpr uint64_t Join(uint32_t high, uint32_t low) {
+  return uint64_t{high} << 32 | low;
+}
+
 std::shared_ptr<MappingObject> ShareMemory(uint64_t size) {
   const gaddr block = g_proc->vm.Reserve(0, size, false);
   if (block == 0) return nullptr;
@@ -46,7 +50,7 @@ uint64_t hle_CreateFileMappingA(Ctx& c) {
   const uint32_t size_high = Arg32(c, 3);
   const uint32_t size_low = Arg32(c, 4);
   const std::string name = GStr(Arg(c, 5));
-  const uint64_t size = uint64_t{size_high} << 32 | size_low;
+  const uint64_t size = Join(size_high, size_low);
   const bool shared_memory = file == kInvalidHandle;
   const auto mapping = shared_memory ? ShareMemory(size) : MapFile(file, size);
   if (!mapping) return Fail(shared_memory ? kErrorNotEnoughMemory : kErrorInvalidHandle);
@@ -67,7 +71,7 @@ uint64_t hle_OpenFileMappingA(Ctx& c) {
 }
 const Registrar r_OpenFileMappingA("kernel32.dll", "OpenFileMappingA", 3, hle_OpenFileMappingA);
 
-uint64_t MapView(uint32_t handle, uint32_t offset, uint32_t count, gaddr wanted_base) {
+uint64_t MapView(uint32_t handle, uint64_t offset, uint32_t count, gaddr wanted_base) {
   const auto object = GetHandle(handle);
   if (!object || object->type != KObject::Type::Mapping) return Fail(kErrorInvalidHandle);
   const auto& mapping = static_cast<const MappingObject&>(*object);
@@ -82,18 +86,20 @@ uint64_t MapView(uint32_t handle, uint32_t offset, uint32_t count, gaddr wanted_
 
 uint64_t hle_MapViewOfFile(Ctx& c) {
   const uint32_t mapping = Arg32(c, 0);
-  const uint32_t offset = Arg32(c, 3);
+  const uint32_t offset_high = Arg32(c, 2);
+  const uint32_t offset_low = Arg32(c, 3);
   const uint32_t count = Arg32(c, 4);
-  return MapView(mapping, offset, count, 0);
+  return MapView(mapping, Join(offset_high, offset_low), count, 0);
 }
 const Registrar r_MapViewOfFile("kernel32.dll", "MapViewOfFile", 5, hle_MapViewOfFile);
 
 uint64_t hle_MapViewOfFileEx(Ctx& c) {
   const uint32_t mapping = Arg32(c, 0);
-  const uint32_t offset = Arg32(c, 3);
+  const uint32_t offset_high = Arg32(c, 2);
+  const uint32_t offset_low = Arg32(c, 3);
   const uint32_t count = Arg32(c, 4);
   const gaddr wanted_base = Arg(c, 5);
-  return MapView(mapping, offset, count, wanted_base);
+  return MapView(mapping, Join(offset_high, offset_low), count, wanted_base);
 }
 const Registrar r_MapViewOfFileEx("kernel32.dll", "MapViewOfFileEx", 6, hle_MapViewOfFileEx);
 
