@@ -162,6 +162,10 @@ TEST_F(Folders, CopyFilesWhole) {
   }
   EXPECT_EQ(FileText(overlay / "mine"), "mine");
   EXPECT_EQ(FileText(overlay / "copy"), "mine");
+
+  fs::permissions(overlay / "copy", fs::perms::owner_read);
+  EXPECT_EQ(Error("CopyFileA", "own", "copy", 1), 80u);
+  EXPECT_EQ(Error("CopyFileA", "own", "copy", 0), 5u);
 }
 
 TEST_F(Folders, LieOnOneFixedDrive) {

@@ -101,6 +101,8 @@ std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view 
 
 std::error_code CopyFile(const std::filesystem::path& from, const std::filesystem::path& to,
                          bool replace) {
+  FileStatus existing;
+  if (!replace && !GetStatus(to, existing)) return std::make_error_code(std::errc::file_exists);
   std::error_code error;
   const int source = OpenFile(from, {.read = true}, error);
   if (error) return error;
