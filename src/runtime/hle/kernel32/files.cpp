@@ -97,7 +97,7 @@ OpenedFile OpenGuestFile(const std::string& guest_path, uint32_t access, Disposi
   if (status.folder) return {.error = hle::kErrorAccessDenied};
 
   std::error_code error;
-  if (!pending && (write || (existed ? empty : create))) {
+  if (!pending && (write || empty || (create && !existed))) {
     const bool update = existed && !empty;
     path = HostPath(guest_path, update ? PathAccess::kUpdate : PathAccess::kWrite, error);
     if (create) MakeDirs(path.substr(0, path.rfind('/')));
