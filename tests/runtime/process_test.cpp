@@ -6,10 +6,12 @@
 #include <array>
 #include <cstdlib>
 #include <string>
+#include <vector>
 
 #include "runtime/dispatch.h"
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/files.h"
+#include "runtime/hle/kernel32/heap.h"
 #include "runtime/lifted.h"
 #include "runtime/pe_builder.h"
 #include "runtime/thread.h"
@@ -79,8 +81,11 @@ void f_00401000(Ctx& c) {
 }
 
 // The entry point of a DLL.
+std::vector<u32> g_dll_reasons;
+u32 g_dll_result = 1;
 void f_10001000(Ctx& c) {
-  c.eax = 1;
+  g_dll_reasons.push_back(Ld<u32>(g_guest_base, c.esp + 8));
+  c.eax = g_dll_result;
   c.esp += 16;
 }
 
@@ -154,25 +159,57 @@ TEST_F(ProcessStart, FinishesTheFilesThatTheGameLeavesOpen) {
   EXPECT_EQ(text, "new");
 }
 
-TEST_F(ProcessStart, MapsFurtherTranslatedImages) {
+TEST_F(ProcessStart, LetsTheGuestLoadFurtherTranslatedImages) {
+  constexpr uint32_t kBase = 0x10000000;
   test::PeBuilder dll;
   dll.characteristics |= test::PeBuilder::kDll;
-  dll.image_base = 0x10000000;
+  dll.image_base = kBase;
   dll.entry = dll.AddSection(".text", std::string(0x100, '\xCC'), test::PeBuilder::kCode);
   const uint32_t data = dll.AddSection(".data", std::string(16, '\7'), test::PeBuilder::kWritable);
+  dll.AddExports("Extra.dll", {{"Start", dll.entry}, {"", data}}, 5);
   dll.Write(folder / "Extra.dll");
-  config.lifted_dlls = {{"Extra.DLL", 0x10000000}};
+  config.lifted_dlls = {{"Extra.DLL", kBase}};
   Run();
+  EXPECT_EQ(ImageAt(kBase + dll.entry), &g_proc->modules.front().img);
 
-  Module& module = g_proc->modules.front();
-  EXPECT_EQ(module.name, "extra.dll");
-  EXPECT_EQ(ImageAt(0x10001000), &module.img);
-  EXPECT_EQ(CallGuest(CreateGuestThread(0).ctx, kDllEntry, {0x10000000, 1, 0}), 1u);
+  EnterThread(CreateGuestThread(0));
+  const auto call = [](const char* name, std::initializer_list<uint64_t> args) {
+    const gaddr function = hle::ThunkFor("kernel32.dll", name);
+    return static_cast<uint32_t>(CallGuest(CurrentThread()->ctx, function, args));
+  };
+  const ScopedGuestText name("C:\\Game\\EXTRA");
+  const ScopedGuestText start("Start");
+  const ScopedGuestText unknown("start");
+  EXPECT_EQ(call("GetModuleHandleA", {name.address()}), 0u);
+  EXPECT_EQ(hle::GetLastError(), 126u);
+  EXPECT_EQ(call("GetProcAddress", {kBase, start.address()}), 0u);
+  EXPECT_TRUE(g_dll_reasons.empty());
 
-  // Mapped afresh, it has its first contents again.
-  Wr32(0x10000000 + data, 0);
-  MapModule(module);
-  EXPECT_EQ(Rd32(0x10000000 + data), 0x07070707u);
+  EXPECT_EQ(call("LoadLibraryA", {name.address()}), kBase);
+  EXPECT_EQ(call("LoadLibraryExA", {name.address(), 0, 0}), kBase);
+  EXPECT_EQ(call("GetModuleHandleA", {name.address()}), kBase);
+  EXPECT_EQ(call("GetProcAddress", {kBase, start.address()}), kBase + dll.entry);
+  EXPECT_EQ(call("GetProcAddress", {kBase, 6}), kBase + data);
+  for (const gaddr missing : {gaddr{7}, unknown.address()}) {
+    EXPECT_EQ(call("GetProcAddress", {kBase, missing}), 0u);
+    EXPECT_EQ(hle::GetLastError(), 127u);
+  }
+  const ScopedGuestText path(std::string(20, ' '));
+  EXPECT_EQ(call("GetModuleFileNameA", {kBase, path.address(), 20}), 17u);
+  EXPECT_EQ(GStr(path.address()), "C:\\Game\\Extra.DLL");
+
+  Wr32(kBase + data, 0);
+  call("FreeLibrary", {kBase});
+  EXPECT_EQ(g_dll_reasons, std::vector{1u});
+  call("FreeLibrary", {kBase});
+  EXPECT_EQ(g_dll_reasons, (std::vector{1u, 0u}));
+  EXPECT_EQ(call("GetModuleHandleA", {name.address()}), 0u);
+
+  g_dll_result = 0;
+  EXPECT_EQ(call("LoadLibraryA", {name.address()}), 0u);
+  EXPECT_EQ(hle::GetLastError(), 1114u);
+  EXPECT_EQ(call("GetModuleHandleA", {name.address()}), 0u);
+  EXPECT_EQ(Rd32(kBase + data), 0x07070707u) << "mapped afresh, it has its first contents again";
 }
 
 TEST_F(ProcessStart, EndsWithAMessageWhenItCannotRun) {
