@@ -147,6 +147,14 @@ TEST_F(TextFunctions, ConvertBothWays) {
   EXPECT_EQ(guest.Kernel("WideCharToMultiByte", 65001, 0, u"x", -1, buffer, 9, 0, used_default),
             0u);
   EXPECT_EQ(hle::GetLastError(), 87u);
+
+  // The second half of a pair is missing when its first half is the last unit that counts.
+  constexpr std::u16string_view kPair = u"é\U0001F600";
+  EXPECT_EQ(guest.Kernel("WideCharToMultiByte", 65001, 0x80, kPair, 3, buffer, 6, 0, 0), 6u);
+  EXPECT_EQ(Rd32(buffer + 2), 0x80989FF0u);
+  EXPECT_EQ(guest.Kernel("WideCharToMultiByte", 65001, 0, kPair, 2, 0, 0, 0, 0), 5u);
+  EXPECT_EQ(guest.Kernel("WideCharToMultiByte", 65001, 0x80, kPair, 2, 0, 0, 0, 0), 0u);
+  EXPECT_EQ(hle::GetLastError(), 1113u);
 }
 
 TEST_F(TextFunctions, MapAndClassifyLetters) {
