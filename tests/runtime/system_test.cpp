@@ -47,6 +47,18 @@ TEST_F(System, FindsFunctionsByName) {
   EXPECT_EQ(guest.Kernel("GetProcAddress", kernel, 1), 0u);
 }
 
+TEST_F(System, FindsResourcesInASectionWithoutASize) {
+  constexpr uint32_t kSection = GuestProcess::kCode, kDirectory = 0x80000000;
+  g_proc->img.sections.push_back({.name = ".rsrc", .va = kSection});
+  // Type 10, name 1, English; each directory has one entry with a number.
+  const uint32_t words[] = {
+      0, 0, 0,       1 << 16, 10, kDirectory | 24, 0, 0, 0, 1 << 16, 1, kDirectory | 48, 0,
+      0, 0, 1 << 16, 1033,    72, 0x1234,          5};
+  std::memcpy(GPtr(kSection), words, sizeof words);
+  EXPECT_EQ(guest.Kernel("FindResourceA", 0, 1, 10), kSection + 72);
+  EXPECT_EQ(guest.Kernel("LoadResource", 0, kSection + 72), g_proc->img.image_base + 0x1234);
+}
+
 TEST_F(System, FillsTheVersionAsFarAsAsked) {
   for (const uint32_t size : {148u, 156u}) {
     std::memset(GPtr(buffer), 0xCC, 160);

@@ -88,7 +88,9 @@ std::optional<GuestResources> MainImageResources() {
   const PeImage& image = g_proc->img;
   const auto section = std::ranges::find(image.sections, ".rsrc", &PeSection::name);
   if (section == image.sections.end()) return std::nullopt;
-  return GuestResources{section->va, ResourceDirectory({GPtr(section->va), section->vsize})};
+  // Some linkers leave the section's size out, so the image's end is the limit.
+  const uint64_t size = image.image_base + image.image_size - section->va;
+  return GuestResources{section->va, ResourceDirectory({GPtr(section->va), size})};
 }
 
 namespace hle {

@@ -23,7 +23,7 @@ class ResourceDirectory {
     uint32_t Offset() const { return target & 0x7FFFFFFF; }
   };
 
-  // `section` begins with the root directory.
+  // `section` begins with the root directory, and may go on behind the last resource.
   explicit ResourceDirectory(std::span<const uint8_t> section) : section_(section) {}
 
   // Where the data entry of a resource lies; an empty key takes the first. A language that it
