@@ -87,10 +87,7 @@ uint64_t hle_WideCharToMultiByte(Ctx& c) {
     return PutConverted(text, destination, capacity);
   }
   bool lossy = false;
-  std::string text;
-  for (const char16_t unit : wide) {
-    text += static_cast<char>(win32::UnicodeToCp1252(unit, &lossy));
-  }
+  const std::string text = win32::Narrow(wide, &lossy);
   if (used_default) Wr32(used_default, lossy);
   return PutConverted(text, destination, capacity);
 }

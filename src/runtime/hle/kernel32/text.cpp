@@ -104,12 +104,13 @@ std::u16string Widen(std::string_view text) {
   return wide;
 }
 
-std::string Narrow(std::u16string_view text) {
-  bool lossy = false;
+std::string Narrow(std::u16string_view text, bool* lossy) {
+  bool lost = false;
   std::string narrow(text.size(), '\0');
-  std::ranges::transform(text, narrow.begin(), [&lossy](char16_t unit) {
-    return static_cast<char>(UnicodeToCp1252(unit, &lossy));
+  std::ranges::transform(text, narrow.begin(), [&lost](char16_t unit) {
+    return static_cast<char>(UnicodeToCp1252(unit, &lost));
   });
+  if (lossy) *lossy = lost;
   return narrow;
 }
 

@@ -16,9 +16,9 @@ namespace recomp::win32 {
 std::string ReadAnsi(gaddr address, int32_t length);
 std::u16string ReadWide(gaddr address, int32_t length);
 
-// To UTF-16 and back. What the code page lacks becomes "?".
+// To UTF-16 and back. What the code page lacks becomes "?"; `lossy` tells whether there was any.
 std::u16string Widen(std::string_view text);
-std::string Narrow(std::u16string_view text);
+std::string Narrow(std::u16string_view text, bool* lossy = nullptr);
 
 // The same for one character; `lossy` is set when the code page lacks it, and never cleared.
 char16_t Cp1252ToUnicode(uint8_t byte);
