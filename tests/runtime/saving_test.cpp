@@ -192,6 +192,15 @@ TEST_F(Saving, NeverMovesAnIncompleteFileOverAGoodOne) {
   EXPECT_EQ(guest.Load("game.sav"), "old");
 }
 
+TEST_F(Saving, EmptiesAFileThroughAHandleThatOnlyReads) {
+  ASSERT_TRUE(guest.Save("game.sav", "old"));
+  const uint32_t file = guest.Open("game.sav", kRead, kCreateAlways);
+  EXPECT_FALSE(guest.Write(file, "new"));
+  EXPECT_EQ(guest.error(), 5u);
+  EXPECT_TRUE(guest.Close(file));
+  EXPECT_EQ(guest.Load("game.sav"), "");
+}
+
 TEST_F(Saving, RespectsAReadOnlyFile) {
   ASSERT_TRUE(guest.Save("game.sav", "old"));
   fs::permissions(saved(), fs::perms::owner_read);

@@ -29,7 +29,7 @@ std::error_code FileObject::Write(const void* bytes, size_t size) {
   int64_t position = 0;
   platform::GetPosition(fd, position);
   const int64_t begin = position - static_cast<int64_t>(done);
-  if (pending_) pending_->NoteWrite(begin, begin + static_cast<int64_t>(size), error);
+  if (pending_ && writable) pending_->NoteWrite(begin, begin + static_cast<int64_t>(size), error);
   if (error) platform::SetPosition(fd, begin);
   return error;
 }
