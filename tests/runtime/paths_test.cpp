@@ -82,6 +82,23 @@ TEST(GuestPaths, KeepAccentsOnTheHost) {
               "path with a character outside Windows-1252 \\(U\\+0100\\): not supported");
 }
 
+// Players bring maps with names in any language, or unpacked by old programs.
+TEST(GuestPaths, ReachFilesWhoseNamesTheGuestCannotSpell) {
+  GuestFiles guest;
+  const uint32_t found = guest.Alloc(320);
+  for (const char* name : {"Łódź.sav", "M\x81hle.sav"}) {
+    const fs::path file = guest.overlay() / name;
+    PutFile(file, "old");
+    guest.Kernel("FindClose", guest.Kernel("FindFirstFileA", "*.sav", found));
+    const std::string listed = GStr(found + 44);
+    EXPECT_EQ(guest.Load(listed), "old") << listed;
+    EXPECT_TRUE(guest.Save(listed, "new")) << listed;
+    EXPECT_EQ(FileText(file), "new");
+    EXPECT_TRUE(guest.Kernel("DeleteFileA", listed)) << listed;
+    EXPECT_FALSE(fs::exists(file));
+  }
+}
+
 // Whatever the guest writes stays in the data folder, and the game's folder stays as it is.
 TEST(GuestPaths, LeadNowhereElse) {
   GuestFiles guest;

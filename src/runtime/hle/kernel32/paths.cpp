@@ -83,13 +83,26 @@ bool IsFolder(const std::string& path) {
   return fs::is_directory(path, error);
 }
 
+// The entry whose name reaches the guest as `component`, with "?" for what Windows-1252 lacks;
+// Windows allows no "?" in names.
+std::string FindUnspellable(const std::string& folder, const std::string& component) {
+  std::string found;
+  if (component.find('?') == component.npos) return found;
+  for (const std::string& name : platform::NamesIn(folder)) {
+    const bool matches = ascii::EqualNoCase(win32::Utf8ToAnsi(name), component);
+    if (matches && (found.empty() || name < found)) found = name;
+  }
+  return found;
+}
+
 // The host path below `root`, each part in the letter case that it has there; a part that is
 // missing keeps the guest's.
 std::string Resolve(const std::string& root, const std::vector<std::string>& components) {
   std::string path = root;
   for (const std::string& component : components) {
     const std::string name = win32::AnsiToUtf8(component);
-    const std::string entry = platform::FindEntry(path, name);
+    std::string entry = platform::FindEntry(path, name);
+    if (entry.empty()) entry = FindUnspellable(path, component);
     path.append("/").append(entry.empty() ? name : entry);
   }
   return path;
