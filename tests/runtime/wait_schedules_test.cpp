@@ -206,7 +206,7 @@ class Schedule {
     const size_t w = random_() % workers_.size();
     Worker& worker = workers_[w];
     const bool idle = !model_.waits.contains(worker.tid);
-    switch (const size_t i = random_() % model_.objects.size(); idle ? Any(14) : Any(7)) {
+    switch (const size_t i = random_() % model_.objects.size(); idle ? Any(16) : Any(9)) {
       case 0:
       case 1:
         return Set(i) && Settle("set");
@@ -218,12 +218,16 @@ class Schedule {
         // The threads that the first of them releases may not have woken up yet.
         return Pulse(i) && Pulse(i) && Settle("two pulses");
       case 5:
+        return SetAnd("SetEvent", i);
       case 6:
-        return ReleaseSemaphore(i, Any(4)) && Settle("release a semaphore");
+        return SetAnd("ResetEvent", i);
       case 7:
       case 8:
-        return ReleaseMutex(worker, i) && Settle("release a mutex");
+        return ReleaseSemaphore(i, Any(4)) && Settle("release a semaphore");
       case 9:
+      case 10:
+        return ReleaseMutex(worker, i) && Settle("release a mutex");
+      case 11:
         if (Any(8) != 0) return true;
         EndThread(worker);
         StartWorker(w);
@@ -308,6 +312,17 @@ class Schedule {
     const bool is_event = object.kind == Object::kEvent;
     if (is_event) object.count = 0;
     return Agree(guest_.Kernel("ResetEvent", object.handle), is_event, "ResetEvent", i);
+  }
+
+  // The second call must not take back what the first has given to threads that still sleep.
+  bool SetAnd(const char* second, size_t i) {
+    if (model_.objects[i].kind != Object::kEvent) return true;
+    guest_.Kernel("SetEvent", model_.objects[i].handle);
+    guest_.Kernel(second, model_.objects[i].handle);
+    model_.objects[i].count = 1;
+    if (!Settle("set")) return false;
+    model_.objects[i].count = second == std::string("SetEvent");
+    return Settle(second);
   }
 
   bool Pulse(size_t i) {

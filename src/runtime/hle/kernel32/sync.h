@@ -32,11 +32,12 @@ void OnGuestThreadFinished(uint32_t tid, uint32_t exit_code);
 
 namespace recomp::hle {
 
-// One lock and one condition variable serve all waits: whoever changes an object so that a waiter
-// may get through wakes everyone, and each looks at its own objects again. The lock guards every
-// field of every Waitable.
+// One lock guards every field of every Waitable. Whoever changes an object so that a waiter may get
+// through calls SignalChanged before letting go of the lock. That ends the waits that can end now:
+// a thread has what it waited for before it wakes up, and what happens until then does not take it
+// away again.
 extern std::mutex g_wait_mu;
-void SignalChanged();  // call it without the lock
+void SignalChanged();
 
 struct Waitable : KObject {
   using KObject::KObject;

@@ -198,14 +198,11 @@ const Registrar r_Thread32Next("kernel32.dll", "Thread32Next", 2, hle_Thread32);
 
 void OnGuestThreadFinished(uint32_t tid, uint32_t exit_code) {
   const GuestSyncPoint sync;
-  {
-    const std::lock_guard lock(hle::g_wait_mu);
-    const auto entry = hle::g_thread_objects.find(tid);
-    if (entry != hle::g_thread_objects.end()) {
-      entry->second->exit_code = exit_code;
-      entry->second->finished = true;
-    }
-  }
+  const std::lock_guard lock(hle::g_wait_mu);
+  const auto entry = hle::g_thread_objects.find(tid);
+  if (entry == hle::g_thread_objects.end()) return;
+  entry->second->exit_code = exit_code;
+  entry->second->finished = true;
   hle::SignalChanged();
 }
 

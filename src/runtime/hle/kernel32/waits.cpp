@@ -41,7 +41,7 @@ struct EventObject : Waitable {
   }
 
   // Releases who waits now: everybody, or one thread when the event resets itself. That is the
-  // first whom no earlier pulse has released, since those may not have woken up yet.
+  // first who has no pulse yet: the others still wait for the rest of their objects.
   void Pulse() {
     signalled = false;
     for (const uint32_t tid : waiters) {
@@ -96,46 +96,66 @@ bool IsWaitable(KObject::Type type) {
          type == KObject::Type::Semaphore || type == KObject::Type::Thread;
 }
 
-// Lets the thread through if its objects allow it now, and gives the wait's result.
-std::optional<uint32_t> TryTake(std::span<const std::shared_ptr<Waitable>> objects, bool wait_all,
-                                uint32_t tid) {
-  const auto signalled = [tid](const auto& object) { return object->Signalled(tid); };
-  if (wait_all) {
-    if (!std::ranges::all_of(objects, signalled)) return {};
-    for (const auto& object : objects) object->Acquire(tid);
+struct Wait {
+  std::span<const std::shared_ptr<Waitable>> objects;
+  bool all = false;
+  uint32_t tid = 0;
+  std::optional<uint32_t> result = {};  // once the objects have let the thread through
+};
+
+std::vector<Wait*> g_waits;  // of the threads that sleep, the longest wait first
+
+void TellObjects(const Wait& wait, bool waiting) {
+  for (const auto& object : wait.objects) object->Waiting(wait.tid, waiting);
+}
+
+// Takes what the thread waits for if it can be had now, and gives the wait's result.
+std::optional<uint32_t> TryTake(const Wait& wait) {
+  const auto signalled = [&wait](const auto& object) { return object->Signalled(wait.tid); };
+  if (wait.all) {
+    if (!std::ranges::all_of(wait.objects, signalled)) return {};
+    for (const auto& object : wait.objects) object->Acquire(wait.tid);
     return kWaitObject0;
   }
-  const auto first = std::ranges::find_if(objects, signalled);
-  if (first == objects.end()) return {};
-  (*first)->Acquire(tid);
-  return kWaitObject0 + static_cast<uint32_t>(first - objects.begin());
+  const auto first = std::ranges::find_if(wait.objects, signalled);
+  if (first == wait.objects.end()) return {};
+  (*first)->Acquire(wait.tid);
+  return kWaitObject0 + static_cast<uint32_t>(first - wait.objects.begin());
+}
+
+bool TryEnd(Wait& wait) {
+  wait.result = TryTake(wait);
+  if (wait.result) TellObjects(wait, false);
+  return wait.result.has_value();
 }
 
 }  // namespace
 
 void SignalChanged() {
-  g_wait_cv.notify_all();
+  if (std::erase_if(g_waits, [](Wait* wait) { return TryEnd(*wait); }) > 0) g_wait_cv.notify_all();
 }
 
 uint32_t WaitObjects(std::span<const std::shared_ptr<Waitable>> objects, bool wait_all,
                      uint32_t timeout_ms) {
-  using std::chrono::steady_clock;
-  const uint32_t tid = CurrentThread()->tid;
-  const auto deadline = steady_clock::now() + std::chrono::milliseconds(timeout_ms);
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
+  Wait wait{objects, wait_all, CurrentThread()->tid};
 
   std::unique_lock lock(g_wait_mu);
-  for (const auto& object : objects) object->Waiting(tid, true);
-  std::optional<uint32_t> result = TryTake(objects, wait_all, tid);
-  while (!result && timeout_ms != 0) {
+  TellObjects(wait, true);
+  if (TryEnd(wait)) return *wait.result;
+  if (timeout_ms != 0) {
+    g_waits.push_back(&wait);
+    const auto ended = [&wait] { return wait.result.has_value(); };
     if (timeout_ms == kInfinite) {
-      g_wait_cv.wait(lock);
-    } else if (g_wait_cv.wait_until(lock, deadline) == std::cv_status::timeout) {
-      break;
+      g_wait_cv.wait(lock, ended);
+    } else {
+      g_wait_cv.wait_until(lock, deadline, ended);
     }
-    result = TryTake(objects, wait_all, tid);
+    if (wait.result) return *wait.result;
+    std::erase(g_waits, &wait);
   }
-  for (const auto& object : objects) object->Waiting(tid, false);
-  return result.value_or(kWaitTimeout);
+  TellObjects(wait, false);
+  return kWaitTimeout;
 }
 
 std::shared_ptr<Waitable> AsWaitable(uint32_t handle) {
@@ -151,13 +171,11 @@ std::shared_ptr<Waitable> AsWaitable(uint32_t handle) {
 bool SignalEventHandle(uint32_t handle, bool pulse) {
   const auto event = ObjectOf<EventObject>(handle, KObject::Type::Event);
   if (!event) return false;
-  {
-    const std::lock_guard lock(g_wait_mu);
-    if (pulse) {
-      event->Pulse();
-    } else {
-      event->signalled = true;
-    }
+  const std::lock_guard lock(g_wait_mu);
+  if (pulse) {
+    event->Pulse();
+  } else {
+    event->signalled = true;
   }
   SignalChanged();
   return true;
@@ -264,11 +282,9 @@ uint64_t hle_ReleaseMutex(Ctx& c) {
   const GuestSyncPoint sync;
   const auto mutex = ObjectOf<MutexObject>(Arg32(c, 0), KObject::Type::Mutex);
   if (!mutex) return 0;
-  {
-    const std::lock_guard lock(g_wait_mu);
-    if (mutex->owner != CurrentThread()->tid) return 0;
-    if (--mutex->count == 0) mutex->owner = 0;
-  }
+  const std::lock_guard lock(g_wait_mu);
+  if (mutex->owner != CurrentThread()->tid) return 0;
+  if (--mutex->count == 0) mutex->owner = 0;
   SignalChanged();
   return 1;
 }
@@ -302,14 +318,10 @@ uint64_t hle_ReleaseSemaphore(Ctx& c) {
   const gaddr previous = Arg(c, 2);
   const auto semaphore = ObjectOf<SemaphoreObject>(handle, KObject::Type::Semaphore);
   if (!semaphore) return Fail(kErrorInvalidHandle);
-  {
-    const std::lock_guard lock(g_wait_mu);
-    if (release < 1 || release > semaphore->max - semaphore->count) {
-      return Fail(kErrorTooManyPosts);
-    }
-    if (previous) Wr32(previous, static_cast<uint32_t>(semaphore->count));
-    semaphore->count += release;
-  }
+  const std::lock_guard lock(g_wait_mu);
+  if (release < 1 || release > semaphore->max - semaphore->count) return Fail(kErrorTooManyPosts);
+  if (previous) Wr32(previous, static_cast<uint32_t>(semaphore->count));
+  semaphore->count += release;
   SignalChanged();
   return 1;
 }
