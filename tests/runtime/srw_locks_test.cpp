@@ -120,6 +120,26 @@ TEST_F(SrwLocks, PassGoodsBetweenThreads) {
   EXPECT_EQ(Rd32(stock), 0u);
 }
 
+// Whoever wakes another thread and then sleeps itself must not take its own wake.
+TEST_F(SrwLocks, WakeTheOtherThread) {
+  constexpr uint32_t kRounds = 2000;
+  guest_.Kernel("InitializeCriticalSection", section_);
+  const uint32_t turn = guest_.Alloc(4);
+  const auto threads = Start(2, [&](uint32_t number) {
+    guest_.Kernel("EnterCriticalSection", section_);
+    for (uint32_t round = 0; round < kRounds; ++round) {
+      while (Rd32(turn) != number) {
+        guest_.Kernel("SleepConditionVariableCS", variable_, section_, kForever);
+      }
+      Wr32(turn, 1 - number);
+      guest_.Kernel("WakeConditionVariable", variable_);
+    }
+    guest_.Kernel("LeaveCriticalSection", section_);
+    return 1u;
+  });
+  EXPECT_EQ(Join(threads), 2u);
+}
+
 TEST_F(SrwLocks, WakeThoseWhoSleep) {
   constexpr uint32_t kSleepers = 3;
   guest_.Kernel("InitializeConditionVariable", variable_);

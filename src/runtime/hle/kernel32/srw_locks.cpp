@@ -3,6 +3,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <map>
+#include <set>
 
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/sync.h"
@@ -19,11 +20,13 @@ struct SrwLock {
   bool writer = false;
 };
 
+// A wake belongs to a thread that sleeps when it is given: one that goes to sleep afterwards must
+// not take it, or the two would sleep for ever.
 struct CondVar {
   std::mutex m;
   std::condition_variable cv;
-  uint32_t waiting = 0;
-  uint32_t released = 0;  // wakes that no sleeper has taken yet; never more than sleepers
+  std::set<uint64_t> asleep;  // tickets: who sleeps longest has the lowest
+  uint64_t next_ticket = 0;
 };
 
 template <class State>
@@ -128,20 +131,18 @@ const Registrar r_InitializeConditionVariable("kernel32.dll", "InitializeConditi
 // True when a wake let the caller through.
 bool SleepOn(CondVar& variable, gaddr cs, uint32_t timeout_ms) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
-  const auto woken = [&variable] { return variable.released > 0; };
   std::unique_lock lock(variable.m);
-  ++variable.waiting;
+  const uint64_t ticket = variable.next_ticket++;
+  variable.asleep.insert(ticket);
   // Left under the lock, so that no wake between leaving and sleeping is missed.
   LeaveCs(cs);
-  bool through = true;
+  const auto woken = [&variable, ticket] { return !variable.asleep.contains(ticket); };
   if (timeout_ms == kInfinite) {
     variable.cv.wait(lock, woken);
   } else {
-    through = variable.cv.wait_until(lock, deadline, woken);
+    variable.cv.wait_until(lock, deadline, woken);
   }
-  --variable.waiting;
-  if (through) --variable.released;
-  return through;
+  return variable.asleep.erase(ticket) == 0;
 }
 
 uint64_t hle_SleepConditionVariableCS(Ctx& c) {
@@ -161,9 +162,10 @@ uint64_t hle_WakeConditionVariable(Ctx& c) {
   const auto variable = g_cond_vars.At(Arg(c, 0));
   {
     const std::lock_guard lock(variable->m);
-    if (variable->released < variable->waiting) ++variable->released;
+    if (variable->asleep.empty()) return 0;
+    variable->asleep.erase(variable->asleep.begin());
   }
-  variable->cv.notify_one();
+  variable->cv.notify_all();  // only the sleeper itself knows its ticket
   return 0;
 }
 const Registrar r_WakeConditionVariable("kernel32.dll", "WakeConditionVariable", 1,
@@ -174,7 +176,7 @@ uint64_t hle_WakeAllConditionVariable(Ctx& c) {
   const auto variable = g_cond_vars.At(Arg(c, 0));
   {
     const std::lock_guard lock(variable->m);
-    variable->released = variable->waiting;
+    variable->asleep.clear();
   }
   variable->cv.notify_all();
   return 0;
