@@ -105,5 +105,24 @@ TEST_F(Timers, EndTheirCallbackBeforeASynchronousKillReturns) {
   }
 }
 
+// A callback that ends its thread ends only itself: all timers share that thread.
+TEST_F(Timers, OutliveACallbackThatEndsItsThread) {
+  const gaddr leaves = guest_.Function(5, [&](Ctx& c) {
+    Wr32(c.fs_base, c.esp);  // as if it had exception handlers
+    return guest_.Kernel("ExitThread", 1);
+  });
+  std::array<std::promise<std::array<uint32_t, 2>>, 2> called;
+  const gaddr callback = guest_.Function(5, [&](Ctx& c) {
+    called.at(hle::Arg32(c, 2)).set_value({c.esp, Rd32(c.fs_base)});
+    return 0;
+  });
+  Set(1, callback, 0, kOneShot);
+  const auto before = called[0].get_future().get();
+  const uint32_t timer = Set(1, leaves, 0, kPeriodic | kSynchronous);
+  Set(10, callback, 1, kOneShot);
+  EXPECT_EQ(called[1].get_future().get(), before);
+  EXPECT_EQ(Kill(timer), 0u);
+}
+
 }  // namespace
 }  // namespace recomp

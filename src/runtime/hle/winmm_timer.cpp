@@ -42,8 +42,15 @@ std::thread::id g_service;
 void Fire(Ctx& c, const Timer& timer) {
   if (timer.flags & (kTimeCallbackEventSet | kTimeCallbackEventPulse)) {
     SignalEventHandle(timer.proc, timer.flags & kTimeCallbackEventPulse);
-  } else {
+    return;
+  }
+  const Ctx before = c;
+  try {
     CallGuest(c, timer.proc, {timer.id, 0, timer.user, 0, 0});
+  } catch (const GuestThreadExit&) {
+    // The callback ended its thread, but the other timers need it. It starts anew.
+    c = before;
+    Wr32(c.fs_base + kTebExceptionList, kTebNoExceptionRecord);
   }
 }
 
