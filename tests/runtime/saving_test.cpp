@@ -13,6 +13,7 @@
 #include "platform/replacement.h"
 #include "runtime/guest_files.h"
 #include "runtime/hle/kernel32/files.h"
+#include "temp_folder.h"
 
 namespace recomp {
 namespace {
@@ -217,6 +218,16 @@ TEST_F(Saving, WorksThroughALinkToTheDataFolder) {
     EXPECT_TRUE(guest.Save("game.sav", text));
     EXPECT_EQ(FileText(saved()), text);
   }
+}
+
+TEST_F(Saving, MovesGamesToAFolderOnAnotherDisk) {
+  const test::TempFolder disk("/dev/shm");
+  fs::create_directories(guest.overlay());
+  fs::create_directory_symlink(disk.path(), guest.overlay() / "Saves");
+  ASSERT_TRUE(guest.Save("temp", "new"));
+  EXPECT_TRUE(guest.Kernel("MoveFileA", "temp", "Saves\\game.sav"));
+  EXPECT_EQ(FileText(disk / "game.sav"), "new");
+  EXPECT_EQ(guest.Load("temp"), "(none)");
 }
 
 TEST_F(Saving, WritesToTheFileThatALinkNames) {

@@ -203,6 +203,16 @@ std::error_code SyncContents(const std::string& host_path) {
   return error;
 }
 
+std::error_code MoveOnHost(const std::string& from, const std::string& to, bool replace) {
+  if (const std::error_code error = SyncContents(from)) return error;
+  const std::error_code error =
+      replace ? platform::MoveReplacing(from, to) : platform::MoveWithoutReplacing(from, to);
+  if (error != std::errc::cross_device_link) return error;
+  // Players link folders to other disks. The guest knows only one.
+  const std::error_code not_copied = platform::CopyFile(from, to, replace);
+  return not_copied ? not_copied : platform::RemoveFile(from);
+}
+
 uint64_t MoveFile(const std::string& from, const std::string& to, bool replace) {
   // What could not be written completely must not be taken for the file.
   if (const std::error_code error = FinishPending(from)) return Result(error);
@@ -215,9 +225,7 @@ uint64_t MoveFile(const std::string& from, const std::string& to, bool replace) 
     if (!replace) return Fail(kErrorAlreadyExists);
     if (status.folder) return Fail(kErrorAccessDenied);
   }
-  if (const std::error_code error = SyncContents(source)) return Result(error);
-  return Result(replace ? platform::MoveReplacing(source, target)
-                        : platform::MoveWithoutReplacing(source, target));
+  return Result(MoveOnHost(source, target, replace));
 }
 
 uint64_t hle_MoveFileA(Ctx& c) {
