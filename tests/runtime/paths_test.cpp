@@ -75,9 +75,12 @@ TEST(GuestPaths, KeepAccentsOnTheHost) {
             "size");
   EXPECT_TRUE(guest.Save("Caf\xE9 \x80.sav", "coffee"));
   EXPECT_EQ(FileText(guest.overlay() / "Café €.sav"), "coffee");
+  // "CAFÉ €.sav"
+  EXPECT_TRUE(guest.Save("CAF\xC9 \x80.sav", "tea"));
+  EXPECT_EQ(FileText(guest.overlay() / "Café €.sav"), "tea");
   const uint32_t wide =
       guest.Kernel("CreateFileW", u"Café €.sav", kRead, 0, 0, kOpenExisting, 0, 0);
-  EXPECT_EQ(guest.Read(wide), "coffee");
+  EXPECT_EQ(guest.Read(wide), "tea");
   EXPECT_EXIT(guest.Kernel("GetFileAttributesW", u"Ā"), testing::ExitedWithCode(3),
               "path with a character outside Windows-1252 \\(U\\+0100\\): not supported");
 }

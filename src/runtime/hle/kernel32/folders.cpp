@@ -52,14 +52,14 @@ std::vector<FoundFile> FilesIn(const std::string& folder) {
 std::vector<FoundFile> Search(const std::string& guest_pattern) {
   const std::string pattern = AbsGuest(guest_pattern);
   const size_t slash = pattern.rfind('\\');
-  std::string mask = ascii::Lower(pattern.substr(slash + 1));
+  std::string mask = win32::FoldCase(pattern.substr(slash + 1));
   if (mask == "*.*") mask = "*";
   std::vector<FoundFile> found;
   std::set<std::string> seen;  // an earlier layer hides equal names of a later one
   for (const std::string& folder : HostDirs(pattern.substr(0, slash + 1))) {
     if (std::error_code error; !std::filesystem::is_directory(folder, error)) continue;
     for (FoundFile& file : FilesIn(folder)) {
-      const std::string key = ascii::Lower(file.name);
+      const std::string key = win32::FoldCase(file.name);
       if (WildcardMatch(mask, key) && seen.insert(key).second) found.push_back(std::move(file));
     }
   }
@@ -256,7 +256,7 @@ uint64_t hle_CopyFileA(Ctx& c) {
   const std::string source = HostPath(from, PathAccess::kRead);
   platform::FileStatus status;
   if (const std::error_code error = platform::GetStatus(source, status)) return Result(error);
-  if (ascii::EqualNoCase(AbsGuest(from), AbsGuest(to))) return Fail(kErrorSharingViolation);
+  if (PathKey(from) == PathKey(to)) return Fail(kErrorSharingViolation);
   FinishPending(to);
   const std::string target = HostPath(to, PathAccess::kWrite);
   const auto pending = FindPending(from);

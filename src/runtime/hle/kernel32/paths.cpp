@@ -83,13 +83,14 @@ bool IsFolder(const std::string& path) {
   return fs::is_directory(path, error);
 }
 
-// The entry whose name reaches the guest as `component`, with "?" for what Windows-1252 lacks;
-// Windows allows no "?" in names.
-std::string FindUnspellable(const std::string& folder, const std::string& component) {
+// The entry that the guest sees under this name where ASCII does not settle it: accented letters
+// have a case, too, and what Windows-1252 lacks has become "?", which Windows allows in no name.
+std::string FindAsGuest(const std::string& folder, const std::string& component) {
   std::string found;
-  if (component.find('?') == component.npos) return found;
+  if (std::ranges::none_of(component, [](char c) { return c < 0 || c == '?'; })) return found;
+  const std::string wanted = win32::FoldCase(component);
   for (const std::string& name : platform::NamesIn(folder)) {
-    const bool matches = ascii::EqualNoCase(win32::Utf8ToAnsi(name), component);
+    const bool matches = win32::FoldCase(win32::Utf8ToAnsi(name)) == wanted;
     if (matches && (found.empty() || name < found)) found = name;
   }
   return found;
@@ -102,7 +103,7 @@ std::string Resolve(const std::string& root, const std::vector<std::string>& com
   for (const std::string& component : components) {
     const std::string name = win32::AnsiToUtf8(component);
     std::string entry = platform::FindEntry(path, name);
-    if (entry.empty()) entry = FindUnspellable(path, component);
+    if (entry.empty()) entry = FindAsGuest(path, component);
     path.append("/").append(entry.empty() ? name : entry);
   }
   return path;
@@ -139,6 +140,10 @@ std::string AbsGuest(std::string path) {
     absolute += component;
   }
   return absolute;
+}
+
+std::string PathKey(const std::string& guest_path) {
+  return win32::FoldCase(AbsGuest(guest_path));
 }
 
 std::string HostPath(const std::string& guest_path, PathAccess access) {

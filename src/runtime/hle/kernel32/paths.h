@@ -34,6 +34,9 @@ void SetTranslationFiles(const std::string& folder);
 // folder.
 std::string AbsGuest(std::string guest_path);
 
+// The same for all spellings of a path.
+std::string PathKey(const std::string& guest_path);
+
 // A path that the guest gives as UTF-16; a character that no file name can hold is fatal.
 std::string NarrowPath(std::u16string_view path);
 

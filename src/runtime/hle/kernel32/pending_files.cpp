@@ -4,7 +4,6 @@
 #include <map>
 #include <vector>
 
-#include "ascii.h"
 #include "runtime/hle/kernel32/paths.h"
 #include "runtime/log.h"
 
@@ -71,11 +70,7 @@ std::error_code PendingFile::Finish() {
 namespace {
 
 std::mutex g_pending_mu;
-std::map<std::string, std::weak_ptr<PendingFile>> g_pending;  // by guest path in lower case
-
-std::string KeyOf(const std::string& guest_path) {
-  return ascii::Lower(AbsGuest(guest_path));
-}
+std::map<std::string, std::weak_ptr<PendingFile>> g_pending;  // by PathKey
 
 std::shared_ptr<PendingFile> Unfinished(const std::weak_ptr<PendingFile>& entry) {
   auto file = entry.lock();
@@ -108,7 +103,7 @@ std::error_code FinishEach(const std::vector<std::shared_ptr<PendingFile>>& file
 std::shared_ptr<PendingFile> FindPending(const std::string& guest_path) {
   const std::lock_guard lock(g_pending_mu);
   if (g_pending.empty()) return nullptr;
-  const auto entry = g_pending.find(KeyOf(guest_path));
+  const auto entry = g_pending.find(PathKey(guest_path));
   return entry == g_pending.end() ? nullptr : Unfinished(entry->second);
 }
 
@@ -116,7 +111,7 @@ std::shared_ptr<PendingFile> BeginPending(const std::string& guest_path,
                                           const std::string& host_path, std::error_code& error) {
   const std::lock_guard lock(g_pending_mu);
   std::erase_if(g_pending, [](const auto& entry) { return !Unfinished(entry.second); });
-  std::weak_ptr<PendingFile>& entry = g_pending[KeyOf(guest_path)];
+  std::weak_ptr<PendingFile>& entry = g_pending[PathKey(guest_path)];
   // Another thread may have been faster.
   if (auto file = entry.lock()) return file;
   auto file = std::make_shared<PendingFile>(host_path, error);
@@ -126,7 +121,7 @@ std::shared_ptr<PendingFile> BeginPending(const std::string& guest_path,
 }
 
 std::error_code FinishPending(const std::string& guest_path) {
-  const std::string key = KeyOf(guest_path);
+  const std::string key = PathKey(guest_path);
   return FinishEach(PendingWhere(
       [&key](const std::string& path) { return path == key || path.starts_with(key + '\\'); }));
 }

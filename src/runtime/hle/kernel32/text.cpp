@@ -114,6 +114,12 @@ std::string Narrow(std::u16string_view text, bool* lossy) {
   return narrow;
 }
 
+std::string FoldCase(std::string_view text) {
+  std::u16string wide = Widen(text);
+  for (char16_t& unit : wide) unit = MapCase(unit, kMapLowerCase);
+  return Narrow(wide);
+}
+
 std::u16string Utf8ToUtf16(const char* bytes, size_t count, bool* invalid) {
   *invalid = false;
   std::u16string text;

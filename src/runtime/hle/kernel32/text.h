@@ -40,4 +40,7 @@ inline constexpr uint32_t kMapLowerCase = 0x100;
 inline constexpr uint32_t kMapUpperCase = 0x200;  // the stronger of the two
 char16_t MapCase(char16_t unit, uint32_t flags);
 
+// The guest's text in lower case, accented letters too: names that give the same are equal to it.
+std::string FoldCase(std::string_view text);
+
 }  // namespace recomp::win32
