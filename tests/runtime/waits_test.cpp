@@ -11,6 +11,7 @@ namespace {
 
 constexpr uint32_t kCurrentThread = 0xFFFFFFFE;
 constexpr uint32_t kFailed = 0xFFFFFFFF;
+constexpr uint32_t kForever = 0xFFFFFFFF;
 
 class Waits : public testing::Test {
  protected:
@@ -73,6 +74,8 @@ TEST_F(Waits, RefuseWhatCannotBeWaitedFor) {
   }
   EXPECT_EQ(Call("WaitForMultipleObjects", 2, guest_.Words({event, event}), 1, 0), kFailed);
   EXPECT_EQ(hle::GetLastError(), 87u);
+  EXPECT_EQ(Call("WaitForMultipleObjects", 0, 0, 0, kForever), kFailed);
+  EXPECT_EQ(hle::GetLastError(), 87u);
   // None of these took the event.
   EXPECT_EQ(Call("WaitForSingleObjectEx", event, 0, 1), 0u);
 
@@ -114,7 +117,7 @@ TEST_F(Waits, LastUntilTheirDeadline) {
   EXPECT_EQ(Call("WaitForSingleObject", event, 20), 258u);
   EXPECT_EQ(Call("WaitForMultipleObjects", 0, 0, 0, 20), 258u);
   EXPECT_GE(steady_clock::now() - start, std::chrono::milliseconds(40));
-  EXPECT_EQ(Call("WaitForMultipleObjects", 0, 0, 1, 0xFFFFFFFF), 0u);
+  EXPECT_EQ(Call("WaitForMultipleObjects", 0, 0, 1, kForever), 0u);
 }
 
 }  // namespace

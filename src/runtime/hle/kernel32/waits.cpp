@@ -348,6 +348,9 @@ uint64_t hle_WaitForMultipleObjects(Ctx& c) {
   const gaddr handles = Arg(c, 1);
   const bool wait_all = Arg32(c, 2) != 0;
   const uint32_t timeout_ms = Arg32(c, 3);
+  if (count == 0 && !wait_all && timeout_ms == kInfinite) {
+    return Fail(kErrorInvalidParameter, kWaitFailed);  // nothing could ever end it
+  }
   const uint32_t handle_size = g_proc->x64 ? 8 : 4;
   std::vector<std::shared_ptr<Waitable>> objects;
   for (uint32_t i = 0; i < count; ++i) {
