@@ -64,6 +64,19 @@ TEST_F(StartState, HasAnEnvironmentOfItsOwn) {
   EXPECT_EQ(Rd8(guest.Kernel("GetEnvironmentStrings")), 0);
 }
 
+TEST_F(StartState, ReadsVariablesWhileAnotherThreadSetsThem) {
+  SetEnvironmentBlock({"HERO=Mara"});
+  const gaddr entry = guest.Function(1, [&](Ctx&) {
+    for (int i = 0; i < 500; ++i) guest.Kernel("SetEnvironmentVariableA", "TMP", i % 2 ? "" : "?");
+    return 0;
+  });
+  const uint32_t thread = guest.Kernel("CreateThread", 0, 0, entry, 0, 0, 0);
+  while (guest.Kernel("WaitForSingleObject", thread, 0) == 258) {
+    EXPECT_EQ(guest.Kernel("GetEnvironmentVariableA", "hero", buffer, 100), 4u);
+    EXPECT_EQ(GStr(guest.Kernel("GetEnvironmentStrings")), "HERO=Mara");
+  }
+}
+
 TEST_F(StartState, LeavesTextsUnexpanded) {
   EXPECT_EQ(guest.Kernel("ExpandEnvironmentStringsA", R"(%TEMP%\x)", buffer, 8), 9u);
   EXPECT_EQ(GStr(buffer), "");

@@ -72,7 +72,7 @@ void SetEnvironmentBlock(const std::vector<std::string>& variables) {
 namespace hle {
 namespace {
 
-std::mutex g_environment_mu;
+std::mutex g_environment_mu;  // guards the process's two block addresses
 
 bool Names(const std::string& variable, const std::string& name) {
   return variable.size() > name.size() && variable[name.size()] == '=' &&
@@ -103,12 +103,14 @@ const Registrar r_GetCommandLineW("kernel32.dll", "GetCommandLineW", 0, hle_GetC
                                   kAlso64);
 
 uint64_t hle_GetEnvironmentStrings(Ctx&) {
+  const std::lock_guard lock(g_environment_mu);
   return g_proc->environ_a;
 }
 const Registrar r_GetEnvironmentStrings("kernel32.dll", "GetEnvironmentStrings", 0,
                                         hle_GetEnvironmentStrings);
 
 uint64_t hle_GetEnvironmentStringsW(Ctx&) {
+  const std::lock_guard lock(g_environment_mu);
   return g_proc->environ_w;
 }
 const Registrar r_GetEnvironmentStringsW("kernel32.dll", "GetEnvironmentStringsW", 0,
@@ -126,6 +128,7 @@ uint64_t hle_GetEnvironmentVariableA(Ctx& c) {
   const std::string name = GStr(Arg(c, 0));
   const gaddr buffer = Arg(c, 1);
   const uint32_t size = Arg32(c, 2);
+  const std::lock_guard lock(g_environment_mu);
   for (const std::string& variable : EnvironmentVars()) {
     if (Names(variable, name)) return CopyOut(buffer, size, variable.substr(name.size() + 1));
   }
