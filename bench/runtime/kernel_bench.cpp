@@ -1,6 +1,8 @@
 // What the kernel functions cost that a game calls all the time, next to one that does nothing.
 #include <benchmark/benchmark.h>
 
+#include <vector>
+
 #include "runtime/guest_process.h"
 
 namespace recomp {
@@ -73,6 +75,36 @@ void SetEventAndWait(benchmark::State& state) {
   }
 }
 BENCHMARK(SetEventAndWait);
+
+// To another thread and back, while more threads wait for something else.
+void PassControlBetweenThreads(benchmark::State& state) {
+  GuestProcess guest;
+  const auto wait = [&guest](uint32_t handle) {
+    return guest.Kernel("WaitForSingleObject", handle, 0xFFFFFFFF);
+  };
+  const uint32_t there = guest.Kernel("CreateEventA", 0, 0, 0, 0);
+  const uint32_t back = guest.Kernel("CreateEventA", 0, 0, 0, 0);
+  const uint32_t end = guest.Kernel("CreateEventA", 0, 1, 0, 0);
+  const uint32_t there_or_end = guest.Words({there, end});
+  const gaddr idle = guest.Function(1, [&](Ctx&) { return wait(end); });
+  const gaddr answer = guest.Function(1, [&](Ctx&) {
+    while (guest.Kernel("WaitForMultipleObjects", 2, there_or_end, 0, 0xFFFFFFFF) == 0) {
+      guest.Kernel("SetEvent", back);
+    }
+    return 0;
+  });
+  std::vector<uint32_t> threads;
+  for (const gaddr entry : {answer, idle, idle, idle, idle}) {
+    threads.push_back(guest.Kernel("CreateThread", 0, 0, entry, 0, 0, 0));
+  }
+  for (auto _ : state) {
+    guest.Kernel("SetEvent", there);
+    wait(back);
+  }
+  guest.Kernel("SetEvent", end);
+  for (const uint32_t thread : threads) wait(thread);
+}
+BENCHMARK(PassControlBetweenThreads)->UseRealTime();
 
 }  // namespace
 }  // namespace recomp

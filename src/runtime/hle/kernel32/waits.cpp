@@ -20,7 +20,6 @@ std::mutex g_wait_mu;
 
 namespace {
 
-std::condition_variable g_wait_cv;
 std::map<std::string, std::shared_ptr<KObject>> g_named;  // under the wait lock
 
 struct EventObject : Waitable {
@@ -100,6 +99,7 @@ struct Wait {
   std::span<const std::shared_ptr<Waitable>> objects;
   bool all = false;
   uint32_t tid = 0;
+  std::condition_variable wake = {};    // of its own, so that nobody else wakes up in vain
   std::optional<uint32_t> result = {};  // once the objects have let the thread through
 };
 
@@ -132,7 +132,11 @@ bool TryEnd(Wait& wait) {
 }  // namespace
 
 void SignalChanged() {
-  if (std::erase_if(g_waits, [](Wait* wait) { return TryEnd(*wait); }) > 0) g_wait_cv.notify_all();
+  std::erase_if(g_waits, [](Wait* wait) {
+    const bool ended = TryEnd(*wait);
+    if (ended) wait->wake.notify_one();
+    return ended;
+  });
 }
 
 uint32_t WaitObjects(std::span<const std::shared_ptr<Waitable>> objects, bool wait_all,
@@ -147,9 +151,9 @@ uint32_t WaitObjects(std::span<const std::shared_ptr<Waitable>> objects, bool wa
     g_waits.push_back(&wait);
     const auto ended = [&wait] { return wait.result.has_value(); };
     if (timeout_ms == kInfinite) {
-      g_wait_cv.wait(lock, ended);
+      wait.wake.wait(lock, ended);
     } else {
-      g_wait_cv.wait_until(lock, deadline, ended);
+      wait.wake.wait_until(lock, deadline, ended);
     }
     if (wait.result) return *wait.result;
     std::erase(g_waits, &wait);
