@@ -2,8 +2,8 @@
 // only a name here: the state lies on the host, found by the word's address.
 #include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <map>
-#include <set>
 
 #include "runtime/hle/hle.h"
 #include "runtime/hle/kernel32/sync.h"
@@ -20,13 +20,25 @@ struct SrwLock {
   bool writer = false;
 };
 
+struct Sleeper {
+  std::condition_variable cv;
+  bool woken = false;
+};
+
 // A wake belongs to a thread that sleeps when it is given: one that goes to sleep afterwards must
 // not take it, or the two would sleep for ever.
 struct CondVar {
+  // Wakes who sleeps longest; false when nobody sleeps. Under the lock.
+  bool WakeOne() {
+    if (asleep.empty()) return false;
+    asleep.front()->woken = true;
+    asleep.front()->cv.notify_one();
+    asleep.pop_front();
+    return true;
+  }
+
   std::mutex m;
-  std::condition_variable cv;
-  std::set<uint64_t> asleep;  // tickets: who sleeps longest has the lowest
-  uint64_t next_ticket = 0;
+  std::deque<Sleeper*> asleep;
 };
 
 template <class State>
@@ -131,18 +143,18 @@ const Registrar r_InitializeConditionVariable("kernel32.dll", "InitializeConditi
 // True when a wake let the caller through.
 bool SleepOn(CondVar& variable, gaddr cs, uint32_t timeout_ms) {
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
+  Sleeper sleeper;
+  const auto woken = [&sleeper] { return sleeper.woken; };
   std::unique_lock lock(variable.m);
-  const uint64_t ticket = variable.next_ticket++;
-  variable.asleep.insert(ticket);
+  variable.asleep.push_back(&sleeper);
   // Left under the lock, so that no wake between leaving and sleeping is missed.
   LeaveCs(cs);
-  const auto woken = [&variable, ticket] { return !variable.asleep.contains(ticket); };
   if (timeout_ms == kInfinite) {
-    variable.cv.wait(lock, woken);
-  } else {
-    variable.cv.wait_until(lock, deadline, woken);
+    sleeper.cv.wait(lock, woken);
+  } else if (!sleeper.cv.wait_until(lock, deadline, woken)) {
+    std::erase(variable.asleep, &sleeper);
   }
-  return variable.asleep.erase(ticket) == 0;
+  return sleeper.woken;
 }
 
 uint64_t hle_SleepConditionVariableCS(Ctx& c) {
@@ -160,12 +172,8 @@ const Registrar r_SleepConditionVariableCS("kernel32.dll", "SleepConditionVariab
 uint64_t hle_WakeConditionVariable(Ctx& c) {
   const GuestSyncPoint sync;
   const auto variable = g_cond_vars.At(Arg(c, 0));
-  {
-    const std::lock_guard lock(variable->m);
-    if (variable->asleep.empty()) return 0;
-    variable->asleep.erase(variable->asleep.begin());
-  }
-  variable->cv.notify_all();  // only the sleeper itself knows its ticket
+  const std::lock_guard lock(variable->m);
+  variable->WakeOne();
   return 0;
 }
 const Registrar r_WakeConditionVariable("kernel32.dll", "WakeConditionVariable", 1,
@@ -174,11 +182,9 @@ const Registrar r_WakeConditionVariable("kernel32.dll", "WakeConditionVariable",
 uint64_t hle_WakeAllConditionVariable(Ctx& c) {
   const GuestSyncPoint sync;
   const auto variable = g_cond_vars.At(Arg(c, 0));
-  {
-    const std::lock_guard lock(variable->m);
-    variable->asleep.clear();
+  const std::lock_guard lock(variable->m);
+  while (variable->WakeOne()) {
   }
-  variable->cv.notify_all();
   return 0;
 }
 const Registrar r_WakeAllConditionVariable("kernel32.dll", "WakeAllConditionVariable", 1,
