@@ -8,6 +8,8 @@
 #include <system_error>
 #include <vector>
 
+#include "ascii.h"
+
 namespace recomp::platform {
 
 // Moves a finished file into place and makes the move itself durable. `from` must lie in the same
@@ -24,8 +26,10 @@ std::error_code RemoveFile(const std::filesystem::path& file);
 // The names in the folder, in no order; as many as could be read.
 std::vector<std::string> NamesIn(const std::filesystem::path& folder);
 
-// The name of the entry of `folder` that equals `name`, exactly or else without regard to ASCII
-// letter case; empty when there is none.
-std::string FindEntry(const std::filesystem::path& folder, std::string_view name);
+// The name of the entry of `folder` that equals `name`, exactly or else by its key, which leaves
+// out the letter case; empty when there is none.
+using KeyOfName = std::string (*)(std::string_view);
+std::string FindEntry(const std::filesystem::path& folder, std::string_view name,
+                      KeyOfName key = ascii::Lower);
 
 }  // namespace recomp::platform

@@ -10,7 +10,6 @@
 #include <unordered_map>
 #include <utility>
 
-#include "ascii.h"
 #include "platform/linux/last_error.h"
 
 namespace recomp::platform {
@@ -71,23 +70,26 @@ std::vector<std::string> NamesIn(const std::filesystem::path& folder) {
 
 namespace {
 
-// The names of a folder by their lower-case form, kept until the folder changes: the guest looks
-// up names in folders of ten thousand entries.
+// The names of a folder by their keys, kept until the folder changes: the guest looks up names in
+// folders of ten thousand entries.
 struct Listing {
   std::filesystem::file_time_type changed;
   bool settled = false;  // read well after the last change, so that a later one shows in `changed`
+  KeyOfName key = nullptr;
   std::unordered_map<std::string, std::string> names;
 };
 
 std::mutex g_listings_mu;
 std::unordered_map<std::string, Listing> g_listings;  // by folder
 
-Listing ReadListing(const std::filesystem::path& folder, std::filesystem::file_time_type changed) {
+Listing ReadListing(const std::filesystem::path& folder, std::filesystem::file_time_type changed,
+                    KeyOfName key) {
   // Network drives may tell times of change in whole seconds.
   constexpr std::chrono::seconds kTick(1);
-  Listing listing{changed, std::filesystem::file_time_type::clock::now() - changed > kTick, {}};
+  Listing listing{
+      changed, std::filesystem::file_time_type::clock::now() - changed > kTick, key, {}};
   for (const std::string& entry : NamesIn(folder)) {
-    std::string& name = listing.names[ascii::Lower(entry)];
+    std::string& name = listing.names[key(entry)];
     // Of several spellings the same one is taken whatever order the folder lists them in.
     if (name.empty() || entry < name) name = entry;
   }
@@ -96,7 +98,7 @@ Listing ReadListing(const std::filesystem::path& folder, std::filesystem::file_t
 
 }  // namespace
 
-std::string FindEntry(const std::filesystem::path& folder, std::string_view name) {
+std::string FindEntry(const std::filesystem::path& folder, std::string_view name, KeyOfName key) {
   std::error_code error;
   if (std::filesystem::exists(folder / name, error)) return std::string(name);
   const auto changed = std::filesystem::last_write_time(folder, error);
@@ -104,8 +106,10 @@ std::string FindEntry(const std::filesystem::path& folder, std::string_view name
 
   const std::lock_guard lock(g_listings_mu);
   Listing& listing = g_listings[folder.native()];
-  if (!listing.settled || listing.changed != changed) listing = ReadListing(folder, changed);
-  const auto found = listing.names.find(ascii::Lower(name));
+  if (!listing.settled || listing.changed != changed || listing.key != key) {
+    listing = ReadListing(folder, changed, key);
+  }
+  const auto found = listing.names.find(key(name));
   return found == listing.names.end() ? std::string() : found->second;
 }
 

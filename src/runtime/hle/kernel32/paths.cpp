@@ -83,17 +83,10 @@ bool IsFolder(const std::string& path) {
   return fs::is_directory(path, error);
 }
 
-// The entry that the guest sees under this name where ASCII does not settle it: accented letters
-// have a case, too, and what Windows-1252 lacks has become "?", which Windows allows in no name.
-std::string FindAsGuest(const std::string& folder, const std::string& component) {
-  std::string found;
-  if (std::ranges::none_of(component, [](char c) { return c < 0 || c == '?'; })) return found;
-  const std::string wanted = win32::FoldCase(component);
-  for (const std::string& name : platform::NamesIn(folder)) {
-    const bool matches = win32::FoldCase(win32::Utf8ToAnsi(name)) == wanted;
-    if (matches && (found.empty() || name < found)) found = name;
-  }
-  return found;
+// Equal for host names that the guest takes for the same. Whatever Windows-1252 lacks has become
+// "?" there, which Windows allows in no name.
+std::string NameKey(std::string_view host_name) {
+  return win32::FoldCase(win32::Utf8ToAnsi(host_name));
 }
 
 // The host path below `root`, each part in the letter case that it has there; a part that is
@@ -102,8 +95,7 @@ std::string Resolve(const std::string& root, const std::vector<std::string>& com
   std::string path = root;
   for (const std::string& component : components) {
     const std::string name = win32::AnsiToUtf8(component);
-    std::string entry = platform::FindEntry(path, name);
-    if (entry.empty()) entry = FindAsGuest(path, component);
+    const std::string entry = platform::FindEntry(path, name, NameKey);
     path.append("/").append(entry.empty() ? name : entry);
   }
   return path;
