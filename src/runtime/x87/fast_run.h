@@ -193,8 +193,15 @@ class FastRun {
     enum Kind { kNone, kSum, kProduct, kQuotient, kSqrt } kind = kNone;
     double a = 0, b = 0, r = 0;
   };
+  // The exact result of the latest operation less the rounded one, or a number of the same sign.
+  X87_INLINE double Error() const {
+    const auto [kind, a, b, r] = last_;
+    if (kind != Last::kSum) return ErrorByFma(kind, a, b, r);
+    const double t = r - a;
+    return (a - (r - t)) + (b - t);
+  }
   // By value: an address would keep the whole run in memory.
-  static bool RoundedUp(Last::Kind kind, double a, double b, double r);
+  static double ErrorByFma(Last::Kind kind, double a, double b, double r);
 
   X87_INLINE static bool IsOrdinary(uint32_t bits) {
     const uint32_t magnitude = bits << 1;
@@ -220,10 +227,13 @@ class FastRun {
   }
   X87_INLINE static bool Narrow(F80 v, Value* out) {
     const uint64_t sign = uint64_t{v.se} >> 15 << 63;
-    const uint64_t exp = (v.se & kMaxExp) - (kBias - 1023);
-    *out = Widen(IsZero(v) ? sign : sign | exp << 52 | v.sig << 1 >> 12);
-    const bool fits = (v.sig & kJ) != 0 && (v.sig & 0x7FF) == 0 && exp - (1023 + kLo) < kHi - kLo;
-    return fits || IsZero(v);
+    const uint64_t exp = uint64_t{v.se} % kSignBit - (kBias - 1023);
+    if ((v.sig & kJ) != 0 && (v.sig & 0x7FF) == 0 && exp - (1023 + kLo) < kHi - kLo) [[likely]] {
+      *out = Widen(sign | exp << 52 | v.sig << 1 >> 12);
+      return true;
+    }
+    *out = Widen(sign);
+    return IsZero(v);
   }
   X87_INLINE static F80 Exact(double d) {
     const int64_t bits = std::bit_cast<int64_t>(d);
@@ -298,8 +308,7 @@ class FastRun {
   }
 
   X87_INLINE uint32_t Sw() const {
-    const bool c1 =
-        last_.kind == Last::kNone ? c1_ : RoundedUp(last_.kind, last_.a, last_.b, last_.r);
+    const bool c1 = last_.kind == Last::kNone ? c1_ : Error() * last_.r < 0;
     return (sw_ & ~uint32_t{kC1}) | (c1 ? kC1 : 0);
   }
 
