@@ -99,8 +99,8 @@ class GuestTest : public testing::Test {
     if (record_.where != 0) return;
     // The switch may change speed, never results.
     EXPECT_EQ(ours.output, test::RunCommand("QV_X87_RUNS=0 " + run + " 2>/dev/null").output);
-    const test::Outcome theirs =
-        test::RunCommand(std::string("qemu-i386 " PROCESSOR " " GUEST_TESTS " ") + record_.name);
+    const test::Outcome theirs = test::RunCommand(
+        std::string("qemu-i386 '" PROCESSOR "' '" GUEST_TESTS "' ") + record_.name);
     EXPECT_EQ(theirs.exit_code, 0) << theirs.output;
     EXPECT_EQ(ours.output, theirs.output) << "the processor says something else";
   }
