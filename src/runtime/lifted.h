@@ -86,6 +86,42 @@ KESTRUNE_OP void SetLow(u32& reg, u16 v) {
   reg = (reg & 0xFFFF0000) | v;
 }
 
+// Guest jumps can end in the frame of a function that links exception records. Such a function is
+// made of its body and, around that, the handler of jumps. Were both one host function, each memory
+// access could lead to the handler, and the host compiler would take minutes for a long one.
+struct Frame {
+  volatile u32 ebp;  // the body notes every change
+  u32 to = 0;        // the jump to another function with which the body ends, if it does
+  u32 from = 0;
+
+  void Leave(u32 target, u32 jump) {
+    to = target;
+    from = jump;
+  }
+};
+
+// `is_start`: the guest's function starts here, so that ebp is its caller's at first, and a jump
+// into the caller's frame must pass. So must those that the function makes itself, at `raises`.
+template <void (*body)(Ctx&, Frame&), bool is_start, u32... raises>
+KESTRUNE_OP void RunInFrame(Ctx& c) {
+  u32 to, from;
+  {
+    const u32 caller = c.ebp;
+    Frame frame{c.ebp};
+    try {
+      body(c, frame);
+    } catch (const GuestResume& jump) {
+      const bool ours = jump.ebp == frame.ebp && !(is_start && jump.ebp == caller);
+      if (!ours || ((jump.from == raises) || ...)) throw;
+      Resume(c, jump);
+      return;
+    }
+    to = frame.to;
+    from = frame.from;
+  }
+  if (from != 0) Dispatch(c, to, from);
+}
+
 // The flags, each a value of its own: what nothing reads is never computed.
 struct Fl : Flags {
   bool less = false;  // SF != OF: the host compiler would not see that it is one comparison

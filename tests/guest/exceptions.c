@@ -199,6 +199,12 @@ TEST(a_callee_leaves_its_callers_exception_alone) {
   EXPECT(trail, 0x34);
 }
 
+int CountDown(int rounds);
+
+TEST(jumps_out_of_functions_with_handlers_leave_nothing_behind) {
+  EXPECT(CountDown(4000000), 7);
+}
+
 static NOINLINE int FaultWhileHandling(void) {
   int result = 0;
   __try {

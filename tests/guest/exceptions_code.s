@@ -53,6 +53,26 @@ _FaultInPrologue:
   pop ebp
   ret
 
+# Counts its argument down by jumps from function to function, each of which writes to the list of
+# exception records.
+  .def _CountDown; .scl 2; .type 32; .endef
+  .globl _CountDown
+_CountDown:
+  mov eax, fs:[0]
+  mov fs:[0], eax
+  dec dword ptr [esp + 4]
+  jne _CountOn
+  mov eax, 7
+  ret
+
+  .def _CountOn; .scl 2; .type 32; .endef
+  .globl _CountOn
+_CountOn:
+  mov eax, fs:[0]
+  mov fs:[0], eax
+  mov eax, offset _CountDown
+  jmp eax
+
   .section .rdata, "dr"
 scopes:
   .long -1, take, block

@@ -84,8 +84,9 @@ class FunctionWriter {
   void JoinRuns();
   void Divide(const Insn& insn, Step& step);
   std::string Reload() const;
+  std::string NoteFrame() const;
   std::string GoTo(const Insn& from, uint32_t target, Step& step);
-  std::string Leave(const std::string& call);
+  std::string Leave(const std::string& call, const std::string& to, uint32_t from);
   std::string CallOf(uint32_t target);
   std::map<uint32_t, Lag> Lags() const;
   std::string Complete(const Lag& lag) const;
@@ -95,7 +96,6 @@ class FunctionWriter {
   std::set<uint32_t>& called_;
   std::map<uint32_t, Step> steps_;
   std::set<uint32_t> labels_;
-  std::vector<std::string> exits_;
   std::vector<uint32_t> raises_;
   bool keeps_carried_flags_ = false;
   bool handles_jumps_ = false;  // guest jumps may end in this function's frame
@@ -105,7 +105,12 @@ std::string FunctionWriter::Reload() const {
   return std::string(
              "\n  eax = c.eax; ecx = c.ecx; edx = c.edx; ebx = c.ebx; esp = c.esp; ebp = c.ebp;"
              " esi = c.esi; edi = c.edi; f = ") +
-         (keeps_carried_flags_ ? "carried = " : "") + "c.eflags;";
+         (keeps_carried_flags_ ? "carried = " : "") + "c.eflags;" + NoteFrame();
+}
+
+// For the handler of guest jumps, which only knows what it is told.
+std::string FunctionWriter::NoteFrame() const {
+  return handles_jumps_ ? " frame.ebp = ebp;" : "";
 }
 
 std::string FunctionWriter::CallOf(uint32_t target) {
@@ -113,11 +118,10 @@ std::string FunctionWriter::CallOf(uint32_t target) {
   return NameOf(target) + "(c);";
 }
 
-// Ends the function with a call. It must be a host tail call, which no handler can cover.
-std::string FunctionWriter::Leave(const std::string& call) {
+// Ends the function with a jump to another one: a host tail call, which no handler may cover.
+std::string FunctionWriter::Leave(const std::string& call, const std::string& to, uint32_t from) {
   if (!handles_jumps_) return kComplete + call + " return;";
-  exits_.push_back(call);
-  return kComplete + std::string("goto X_") + std::to_string(exits_.size()) + ";";
+  return kComplete + std::string("frame.Leave(") + to + ", " + Hex(from) + "); return;";
 }
 
 std::string FunctionWriter::GoTo(const Insn& from, uint32_t target, Step& step) {
@@ -126,7 +130,7 @@ std::string FunctionWriter::GoTo(const Insn& from, uint32_t target, Step& step) 
     labels_.insert(target);
     return "goto " + Label(target) + ";";
   }
-  if (code_.functions().contains(target)) return Leave(CallOf(target));
+  if (code_.functions().contains(target)) return Leave(CallOf(target), Hex(target), from.va);
   return kComplete + std::string("BadJump(c, ") + Hex(from.va) + ", " + Hex(target) + ");";
 }
 
@@ -180,7 +184,7 @@ void FunctionWriter::Transfer(const Insn& insn, Step& step) {
         step.text += kComplete + ("throw GuestResume{to, ebp, " + va) + "};";
         raises_.push_back(insn.va);
       } else {
-        step.text += Leave("Dispatch(c, to, " + va + ");");
+        step.text += Leave("Dispatch(c, to, " + va + ");", "to", insn.va);
       }
       break;
     case Flow::Call: {
@@ -229,6 +233,7 @@ Step FunctionWriter::Translate(const Insn& insn) {
     step.text = std::move(statement.text);
     step.flags = std::move(statement.flags);
     step.writes = statement.writes;
+    if (step.writes & kEbp) step.text += NoteFrame();
   }
   const bool last = code_.EndsFunction(insn);
   if (flow == Flow::Stop || (flow == Flow::Next && last)) {
@@ -313,18 +318,18 @@ std::string FunctionWriter::Complete(const Lag& lag) const {
 
 void FunctionWriter::Write(std::ostream& out, const std::string& name) {
   const std::map<uint32_t, Lag> lags = Lags();
-  out << "void " << name << "(Ctx& c) {\n"
-      << "  [[maybe_unused]] u8* const b = g_guest_base;\n"
+  if (handles_jumps_) {
+    out << "[[gnu::noinline]] static void body_" << name << "(Ctx& c, Frame& frame) {\n";
+  } else {
+    out << "void " << name << "(Ctx& c) {\n";
+  }
+  out << "  [[maybe_unused]] u8* const b = g_guest_base;\n"
       << "  [[maybe_unused]] u32 eax = c.eax, ecx = c.ecx, edx = c.edx, ebx = c.ebx;\n"
       << "  [[maybe_unused]] u32 esp = c.esp, ebp = c.ebp, esi = c.esi, edi = c.edi;\n"
       << "  [[maybe_unused]] u32 to;\n"
       << "  [[maybe_unused]] const u32 fs = c.fs_base;\n"
       << "  Fl f(c.eflags);\n";
   if (keeps_carried_flags_) out << "  u32 carried = c.eflags;\n";
-  if (handles_jumps_) {
-    if (function_.is_start) out << "  const u32 caller = ebp;\n";
-    out << "  try {\n";
-  }
   if (function_.insns.begin()->first != function_.entry) {
     out << "  goto " << Label(function_.entry) << ";\n";
     labels_.insert(function_.entry);
@@ -343,20 +348,12 @@ void FunctionWriter::Write(std::ostream& out, const std::string& name) {
     }
     out << "\n";
   }
-  if (handles_jumps_) {
-    // A jump into the caller's frame passes by while that frame's pointer is still in ebp, and so
-    // does a jump that starts here.
-    out << "  } catch (const GuestResume& jump) {\n    if (jump.ebp != ebp";
-    if (function_.is_start) out << " || jump.ebp == caller";
-    for (const uint32_t raise : raises_) out << " || jump.from == " << Hex(raise);
-    out << ") throw;\n    Resume(c, jump);\n  }\n";
-    if (!exits_.empty()) out << "  return;\n";
-    for (size_t i = 0; i < exits_.size(); ++i) {
-      out << "X_" << i + 1 << ":\n  " << exits_[i] << "\n";
-      if (i + 1 < exits_.size()) out << "  return;\n";
-    }
-  }
   out << "}\n";
+  if (!handles_jumps_) return;
+  out << "void " << name << "(Ctx& c) {\n  RunInFrame<body_" << name << ", "
+      << (function_.is_start ? "true" : "false");
+  for (const uint32_t raise : raises_) out << ", " << Hex(raise);
+  out << ">(c);\n}\n";
 }
 
 }  // namespace
