@@ -85,7 +85,9 @@ function(kestrune_translated_units library)
   target_link_libraries(${library} PRIVATE kestrune_translated_form)
   # They only ever become part of a program, and reach its globals more quickly for it. Sanitizers would
   # keep jumps between them from being host tail calls.
-  target_compile_options(${library} PRIVATE -fPIE -fno-sanitize=all)
+  # Names and lines are all the debug information they get. The full one is 25 times as large as the code,
+  # which for a game is more than 100 MB.
+  target_compile_options(${library} PRIVATE -fPIE -fno-sanitize=all -g1)
 endfunction()
 
 # kestrune_translate(LIBRARY NAME): the object library of NAME.exe's translated functions.
