@@ -26,6 +26,7 @@ namespace {
 
 constexpr uint64_t kMinimumGuestStack = 0x100000;
 constexpr uint64_t kStackHeadroom = 16;  // between the first stack pointer and the stack's top
+constexpr uint64_t kStackGuard = 0x10000;
 constexpr uint32_t kTlsArraySlots = 64;
 constexpr uint16_t kInitialFpuControl = 0x27F;  // all exceptions masked, 53 bits, to nearest
 constexpr uint32_t kInitialMxcsr = 0x1F80;
@@ -74,6 +75,19 @@ gaddr MakeTlsArray() {
                  CopyTlsTemplate(module.img.tls));
   }
   return array;
+}
+
+// The lowest part stays closed. Without it, a stack that overflows would spoil what lies below,
+// like the stack of the thread before.
+void ReserveStack(Thread& thread, uint64_t wanted) {
+  const uint64_t size =
+      RoundUp(std::clamp(wanted, kMinimumGuestStack, g_proc->mem.size()), kGuestPage);
+  const gaddr guard = g_proc->vm.Reserve(0, kStackGuard + size, false);
+  thread.stack_lo = guard + kStackGuard;
+  thread.stack_hi = thread.stack_lo + size;
+  if (guard == 0 || !g_proc->vm.Commit(thread.stack_lo, size, Prot::RW)) {
+    FatalF("cannot reserve a %llu byte guest stack", Printable(size));
+  }
 }
 
 void FillTeb(const Thread& thread) {
@@ -179,12 +193,7 @@ void EnterThread(Thread& thread) {
 
 Thread& CreateGuestThread(uint64_t stack_size) {
   auto thread = std::make_unique<Thread>();
-  stack_size = RoundUp(std::max(stack_size, kMinimumGuestStack), kGuestPage);
-  thread->stack_lo = g_proc->vm.Reserve(0, stack_size, false);
-  if (thread->stack_lo == 0 || !g_proc->vm.Commit(thread->stack_lo, stack_size, Prot::RW)) {
-    FatalF("cannot reserve a %llu byte guest stack", Printable(stack_size));
-  }
-  thread->stack_hi = thread->stack_lo + stack_size;
+  ReserveStack(*thread, stack_size);
   thread->teb = PlaceTeb();
   thread->tid = g_proc->next_tid.fetch_add(4);
   FillTeb(*thread);

@@ -51,3 +51,13 @@ FATAL_TEST(calls_an_address_that_is_no_code, "indirect branch to 00001234 from 0
 FATAL_TEST(has_no_handler_for_an_exception, "unhandled guest exception 00000123 raised from 004") {
   RaiseException(0x123, 0, 0, NULL);
 }
+
+static __attribute__((noinline)) int Descend(int depth) {
+  return depth == Opaque(-1) ? 0 : Opaque(Descend(depth + 1));
+}
+static DWORD WINAPI DescendForever(void* depth) {
+  return (DWORD)Descend((int)depth);
+}
+FATAL_TEST(overflows_its_stack, "guest stack exhausted delivering an access violation at 00") {
+  WaitForSingleObject(CreateThread(NULL, 0, DescendForever, NULL, 0, NULL), INFINITE);
+}

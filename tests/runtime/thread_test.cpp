@@ -41,6 +41,17 @@ TEST(GuestThread, GetsStackAndThreadBlock) {
   EXPECT_EQ(field(0x30), 0x7FFDF000u);
 }
 
+// A stack that overflows must fault instead of growing into another thread's.
+TEST(GuestThread, HasClosedMemoryBelowItsStack) {
+  GuestProcess guest;
+  for (int i = 0; i < 3; ++i) {
+    const Thread& thread = CreateGuestThread(0);
+    EXPECT_TRUE(g_proc->mem.IsCommitted(thread.stack_lo));
+    EXPECT_FALSE(g_proc->mem.IsCommitted(thread.stack_lo - 1));
+    EXPECT_FALSE(g_proc->mem.IsCommitted(thread.stack_lo - 0x10000));
+  }
+}
+
 // The executable's thread-local variables start from its template, for each thread anew.
 TEST(GuestThread, CopiesTheTlsTemplate) {
   GuestProcess guest;
