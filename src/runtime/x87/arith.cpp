@@ -178,8 +178,9 @@ template <FOp kOp>
 
 // A memory operand that is neither normal nor a zero. A denormal looks normal once it is widened,
 // but has kDE to report.
-[[gnu::cold]] RV ArithMemory(uint32_t cw, Op op, V st0, Widened from) {
-  const auto [m, denormal] = from;
+template <class Bits>
+[[gnu::cold, gnu::noinline]] RV ArithMemory(uint32_t cw, Op op, V st0, Bits bits) {
+  const auto [m, denormal] = sizeof(Bits) == 4 ? FromF32(bits) : FromF64(bits);
   if (!denormal) return run::Arith(cw, op, st0, run::ToV(m));
   if (op > Op::DivR) return {};
   constexpr FOp kOps[] = {FOp::Add, FOp::Mul, FOp::Sub, FOp::Sub, FOp::Div, FOp::Div};
@@ -214,13 +215,13 @@ RV Arith(uint32_t cw, Op op, V dst, V src) {
 RV ArithF32(uint32_t cw, Op op, V st0, uint32_t bits) {
   V m;
   if (WidenF32(bits, &m)) return Arith(cw, op, st0, m);
-  return ArithMemory(cw, op, st0, FromF32(bits));
+  return ArithMemory(cw, op, st0, bits);
 }
 
 RV ArithF64(uint32_t cw, Op op, V st0, uint64_t bits) {
   V m;
   if (WidenF64(bits, &m)) return Arith(cw, op, st0, m);
-  return ArithMemory(cw, op, st0, FromF64(bits));
+  return ArithMemory(cw, op, st0, bits);
 }
 
 RV ArithI16(uint32_t cw, Op op, V st0, int16_t n) {

@@ -125,12 +125,12 @@ inline bool StoreCore(uint32_t cw, V v, int mant, int bias, int emax, SV* out) {
   const uint64_t odd = v.sig >> (63 - mant) & 1;
   const uint64_t sig =
       (v.sig + internal::RoundingIncrement(RcOf(cw), sign != 0, below, odd)) & ~below;
-  const auto error = static_cast<int64_t>(sig - v.sig);
+  const uint64_t up = (sig ^ v.sig) >> (63 - mant) & 1;
   e += sig == 0;  // carried out of the top; the fraction is 0 then
   if (e > emax) return false;
   const uint64_t fraction = (sig & ~kJ) >> (63 - mant);
   *out = {sign | static_cast<uint64_t>(e) << mant | fraction,
-          uint64_t{error != 0} * kPE | uint64_t{error > 0} << 16};
+          uint64_t{(v.sig & below) != 0} * kPE | up << 16};
   return true;
 }
 

@@ -119,6 +119,14 @@ constexpr bool AreClose(V a, V b) {
   return (a.se & kMaxExp) - (b.se & kMaxExp) + 63 <= 2 * 63;
 }
 
+// sig / 2^(1 + n) for n below 64, with the upper bit free for a carry.
+template <class U>
+inline U Halve(uint64_t sig, uint32_t n) {
+  const uint64_t hi = sig >> 1 >> n, lo = sig << (63 - n);
+  if constexpr (sizeof(U) == 8) return hi | (lo != 0);
+  return static_cast<U>(Wide(hi, lo));
+}
+
 // a + b for two that are close. A zero `sig` is an exact zero. Written without branches where a
 // program's data would decide them: signs and magnitudes come in any order.
 template <class U>
@@ -129,14 +137,9 @@ inline Unrounded<U> Sum(V a, V b) {
   const uint64_t sigs = (a.sig ^ b.sig) & swap, ses = (a.se ^ b.se) & swap;
   const uint64_t se = a.se ^ ses;  // of the larger
   const uint32_t d = ((ea - eb) ^ swap) - swap;
-  // The upper bit stays free for a carry.
-  constexpr int kBelow = 8 * sizeof(U) - 64;
-  const U x = static_cast<U>(a.sig ^ sigs) << kBelow >> 1;
-  const U y = static_cast<U>(b.sig ^ sigs) << kBelow >> 1;
-  U shifted = y >> d;
-  if constexpr (kBelow == 0) shifted |= shifted << d != y;
+  const U x = Halve<U>(a.sig ^ sigs, 0), y = Halve<U>(b.sig ^ sigs, d);
   const U negate = -static_cast<U>((a.se ^ b.se) >> 15 & 1);
-  const U sum = x + ((shifted ^ negate) - negate);
+  const U sum = x + ((y ^ negate) - negate);
   if (sum == 0) return {};
   const int lz = Clz(sum);
   return {sum << lz, static_cast<uint32_t>((se & kMaxExp) + 1 - lz),
@@ -149,10 +152,10 @@ inline bool RoundTo(const Unrounded<U>& x, int prec, int rc, RV* out) {
   const U below = ~U{0} >> prec;
   const U odd = x.sig >> (kBits - prec) & 1;
   const U sig = (x.sig + RoundingIncrement(rc, x.sign != 0, below, odd)) & ~below;
-  const U error = sig - x.sig;  // also right when the sum has wrapped
   const uint32_t exp = x.exp + (sig == 0);
   if (exp - 1 >= kMaxExp - 1) return false;
-  const uint64_t inexact = error != 0, up = inexact & ~static_cast<uint64_t>(error >> (kBits - 1));
+  const uint64_t inexact = (x.sig & below) != 0;
+  const uint64_t up = static_cast<uint64_t>((sig ^ x.sig) >> (kBits - prec)) & 1;
   *out = {static_cast<uint64_t>(sig >> (kBits - 64)) | kJ,
           x.sign | exp | inexact * kPE << 16 | up << 32};
   return true;
