@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <limits>
 #include <optional>
+#include <system_error>
 #include <utility>
 
 #include "runtime/guest_memory.h"
@@ -113,15 +115,14 @@ class File {
 
   // At most `limit` bytes of the file; nothing when it cannot be opened.
   static std::optional<File> Read(const std::string& path, size_t limit) {
+    std::error_code error;
+    const uint64_t size = std::filesystem::file_size(path, error);
     std::ifstream stream(path, std::ios::binary);
-    if (!stream) return std::nullopt;
+    if (error || !stream) return std::nullopt;
     File file;
-    while (stream && file.size() < limit) {
-      const size_t have = file.size();
-      file.bytes_.resize(have + std::min(limit - have, std::max(have, kHeaders)));
-      stream.read(file.bytes_.data() + have, static_cast<std::streamsize>(file.size() - have));
-      file.bytes_.resize(have + static_cast<size_t>(stream.gcount()));
-    }
+    file.bytes_.resize(std::min<uint64_t>(size, limit));
+    stream.read(file.bytes_.data(), static_cast<std::streamsize>(file.size()));
+    file.bytes_.resize(static_cast<size_t>(stream.gcount()));
     return file;
   }
 

@@ -324,8 +324,10 @@ TEST_F(PeImageTest, TellsWhyAFileIsRefused) {
     small.Decommit(0, small.size(), true);
   }
 
-  EXPECT_FALSE(Load(folder / "missing"));
-  EXPECT_EQ(error, "cannot open " + (folder / "missing"));
+  for (const std::string& path : {folder / "missing", folder / "."}) {
+    EXPECT_FALSE(Load(path));
+    EXPECT_EQ(error, "cannot open " + path);
+  }
   ASSERT_TRUE(Load(FullProgram(false)));
   EXPECT_FALSE(Load(file));
   EXPECT_EQ(error, "image range 00400000-00409000 is already in use");
