@@ -182,6 +182,27 @@ TEST(Resume, GoesOnInOneFrame) {
   EXPECT_THROW(Resume(guest.ctx(), {first, 0x2000, 0}), GuestResume);
 }
 
+// A guest loop around an exception handler: each round ends in a jump to the next one, in the frame
+// that the round itself runs in.
+constexpr u32 kRound = 0x401060;
+std::vector<const void*> g_rounds;  // where the host stack was
+
+void Round(Ctx& c, lift::Frame& frame) {
+  g_rounds.push_back(__builtin_frame_address(0));
+  if (g_rounds.size() < 5) throw GuestResume{kRound, frame.ebp, 0};
+  c.esp += 4;
+}
+void f_00401060(Ctx& c) {
+  lift::RunInFrame<Round, false>(c);
+}
+
+TEST(Resume, DoesNotGrowTheHostStackFromRoundToRound) {
+  GuestProcess guest({{kRound, f_00401060}});
+  guest.ctx().ebp = 0x1000;
+  Resume(guest.ctx(), {kRound, 0x1000, 0});
+  EXPECT_EQ(g_rounds, std::vector(5, g_rounds.front()));
+}
+
 TEST(CpuIdentity, IsAnOlderIntelProcessor) {
   GuestProcess guest;
   Ctx& c = guest.ctx();
