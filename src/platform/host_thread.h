@@ -6,7 +6,8 @@
 
 namespace recomp::platform {
 
-// Starts a thread that nobody joins. False when the host refuses.
+// Starts a thread that nobody joins. False when the host refuses. Here and below, the last 64 KiB
+// of the stack are there to notice when it overflows, which ends in a crash report.
 bool StartDetachedThread(size_t stack_size, std::function<void()> body);
 
 // Runs `body` on the calling thread, but on the given stack, and returns when it returns.

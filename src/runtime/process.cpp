@@ -80,15 +80,13 @@ void MapLiftedDlls() {
 
 // Each guest call costs a host frame, more than the host gives its main thread.
 uint32_t RunOnLargeStack(const std::function<uint32_t()>& body) {
-  const size_t guard = platform::PageSize();
-  const size_t size = kHostStack + guard;
-  char* const block = static_cast<char*>(platform::ReserveMemory(size, nullptr));
-  if (!block || !platform::OpenMemory(block + guard, kHostStack)) {
+  void* const stack = platform::ReserveMemory(kHostStack, nullptr);
+  if (!stack || !platform::OpenMemory(stack, kHostStack)) {
     FatalF("cannot allocate the main guest stack");
   }
   uint32_t result = 0;
-  platform::RunOnStack(block + guard, kHostStack, [&] { result = body(); });
-  platform::ReleaseMemory(block, size);
+  platform::RunOnStack(stack, kHostStack, [&] { result = body(); });
+  platform::ReleaseMemory(stack, kHostStack);
   return result;
 }
 

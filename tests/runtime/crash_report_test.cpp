@@ -9,10 +9,13 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <future>
 #include <sstream>
 #include <string>
 #include <thread>
 
+#include "platform/host_thread.h"
+#include "platform/virtual_memory.h"
 #include "runtime/guest_process.h"
 #include "runtime/log.h"
 
@@ -117,6 +120,29 @@ TEST(CrashReport, FollowsEveryCrashOfTheHost) {
   for (const auto& [crash, message] : cases) {
     EXPECT_NE(GuestPart(REPORT_OF(guest, crash(), message)).find("  guest thread 0100\n"),
               std::string::npos);
+  }
+}
+
+volatile int g_levels = -1;
+
+int Descend(int level) {
+  return level == g_levels ? 0 : Descend(level + 1) + g_levels;
+}
+
+// Access violations are handled on the stack that they happen on, and here none is left.
+TEST(CrashReport, TellsOfAHostStackThatOverflows) {
+  constexpr size_t kStack = 1 << 20;
+  GuestProcess guest;
+  void* const stack = platform::ReserveMemory(kStack, nullptr);
+  ASSERT_TRUE(stack && platform::OpenMemory(stack, kStack));
+  const std::function<void()> cases[] = {
+      [&] { platform::RunOnStack(stack, kStack, [] { Descend(0); }); },
+      [&] {
+        platform::StartDetachedThread(kStack, [] { Descend(0); });
+        std::promise<void>().get_future().wait();
+      }};
+  for (const auto& crash : cases) {
+    GuestPart(REPORT_OF(guest, crash(), "FATAL: host stack overflow at 0x"));
   }
 }
 

@@ -8,6 +8,8 @@
 #include <cstdio>
 #include <initializer_list>
 
+#include "platform/linux/stack_end.h"
+
 namespace recomp::platform {
 namespace {
 
@@ -35,10 +37,12 @@ void OnAccessViolation(int, siginfo_t* info, void* context) {
   g_on_crash(what);
 }
 
-void OnDeadlySignal(int signal, siginfo_t*, void* context) {
-  const char* name = signal == SIGILL   ? "illegal instruction"
-                     : signal == SIGFPE ? "arithmetic error"
-                                        : "the program aborted";
+void OnDeadlySignal(int signal, siginfo_t* info, void* context) {
+  const char* name = signal == SIGILL                 ? "illegal instruction"
+                     : signal == SIGFPE               ? "arithmetic error"
+                     : signal == SIGABRT              ? "the program aborted"
+                     : StackEnd::Holds(info->si_addr) ? "host stack overflow"
+                                                      : "bus error";
   char what[64];
   std::snprintf(
       what, sizeof what, "%s at %p", name,
@@ -59,9 +63,11 @@ void InstallFaultHandlers(FaultHandler on_fault, CrashHandler on_crash) {
   action.sa_flags = SA_SIGINFO | SA_NODEFER;
   ::sigemptyset(&action.sa_mask);
   action.sa_sigaction = OnAccessViolation;
-  for (const int signal : {SIGSEGV, SIGBUS}) ::sigaction(signal, &action, nullptr);
+  ::sigaction(SIGSEGV, &action, nullptr);
   action.sa_sigaction = OnDeadlySignal;
   for (const int signal : {SIGILL, SIGFPE, SIGABRT}) ::sigaction(signal, &action, nullptr);
+  action.sa_flags |= SA_ONSTACK;
+  ::sigaction(SIGBUS, &action, nullptr);
 
   // The first backtrace loads a library, which a crashing program may no longer be able to do.
   void* frame;

@@ -7,6 +7,8 @@
 #include <memory>
 #include <utility>
 
+#include "platform/linux/stack_end.h"
+
 #if defined(__SANITIZE_ADDRESS__)
 #include <sanitizer/common_interface_defs.h>
 #elif defined(__SANITIZE_THREAD__)
@@ -16,7 +18,18 @@
 namespace recomp::platform {
 namespace {
 
+void* LowestStackAddress() {
+  pthread_attr_t attributes;
+  void* lowest;
+  size_t size;
+  ::pthread_getattr_np(::pthread_self(), &attributes);
+  ::pthread_attr_getstack(&attributes, &lowest, &size);
+  ::pthread_attr_destroy(&attributes);
+  return lowest;
+}
+
 void* ThreadMain(void* start) {
+  const StackEnd end(LowestStackAddress());
   const std::unique_ptr<std::function<void()>> body(static_cast<std::function<void()>*>(start));
   (*body)();
   return nullptr;
@@ -80,6 +93,7 @@ bool StartDetachedThread(size_t stack_size, std::function<void()> body) {
 }
 
 void RunOnStack(void* stack, size_t size, const std::function<void()>& body) {
+  const StackEnd end(stack);
   ucontext_t here;
   ucontext_t there;
   ::getcontext(&there);
