@@ -49,6 +49,8 @@ TEST(StartErrors, ExecutableIsFoundInAnyLetterCase) {
   // The start gets as far as reading the file, which is fatal.
   const Outcome outcome = Start("", "--game-dir " + game.path().string());
   EXPECT_EQ(outcome.exit_code, 3) << outcome.output;
+  EXPECT_NE(outcome.output.find("(main+0x"), std::string::npos)
+      << "the crash report does not name the functions on the host's stack";
 }
 
 }  // namespace
