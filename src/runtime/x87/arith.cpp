@@ -1,5 +1,7 @@
 #include "runtime/x87/arith.h"
 
+#include <cmath>
+
 #include "runtime/x87/convert.h"
 #include "runtime/x87/run.h"
 #include "runtime/x87/soft.h"
@@ -154,6 +156,23 @@ RV Pack(const Result& r) {
   return {r.v.sig, r.v.se | uint64_t{r.flags} << 16 | uint64_t{r.up} << 32};
 }
 
+// The root of a positive normal number. The host's unit gives 64 bits of it, and what they leave of
+// the number tells how the exact root goes on. No branch depends on the number.
+run::internal::Unrounded<U128> Root(V v) {
+  static constexpr long double kScale[] = {0x1p64L, 0x1p63L};
+  const uint32_t exp = v.se & kMaxExp;
+  const uint32_t halve = exp & 1;  // leaves an even power of two, since the bias is odd
+  const U128 square = Wide(v.sig >> halve, v.sig << 63 & -uint64_t{halve});
+  // The host's unit only converts signed numbers quickly.
+  const long double sig = static_cast<long double>(static_cast<int64_t>(v.sig)) + 0x1p64L;
+  const long double near = std::sqrt(sig * kScale[halve]);
+  uint64_t root = kJ + static_cast<uint64_t>(std::llrint(near - 0x1p63L));
+  root -= (root == 0) | (static_cast<U128>(root) * root > square);
+  const U128 rest = square - static_cast<U128>(root) * root;
+  const uint64_t below = -uint64_t{rest > root} | (rest != 0);
+  return {Wide(root, below), (exp + kBias) >> 1, 0};
+}
+
 template <FOp kOp>
 [[gnu::noinline]] RV ArithAny(uint32_t cw, V a, V b) {
   RV out;
@@ -233,6 +252,10 @@ RV ArithI32(uint32_t cw, Op op, V st0, int32_t n) {
 }
 
 RV Sqrt(uint32_t cw, V v) {
+  if (RV out; internal::IsNormal(v) && !(v.se & kSignBit) && !g_softfloat_only &&
+              internal::RoundTo(Root(v), PrecBits(cw), RcOf(cw), &out)) {
+    return out;
+  }
   const F80 x = ToF80(v);
   if (const auto nan = NaNAnswer(x)) return Pack(*nan);
   if (x87::IsZero(x)) return Pack({x, 0, false});
