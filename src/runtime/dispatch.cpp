@@ -9,6 +9,7 @@
 #include "runtime/hle/hle.h"
 #include "runtime/log.h"
 #include "runtime/process.h"
+#include "runtime/scoped_value.h"
 #include "runtime/thread.h"
 
 namespace recomp {
@@ -36,17 +37,6 @@ gaddr g_thunk_base = kLayout32.thunk_base;
 
 // The guest frame that the innermost Resume of the thread goes on in; 0 outside of any.
 thread_local uint64_t t_resumed_frame = 0;
-
-class ResumedFrameScope {
- public:
-  explicit ResumedFrameScope(uint64_t frame) : outer_(t_resumed_frame) { t_resumed_frame = frame; }
-  ~ResumedFrameScope() { t_resumed_frame = outer_; }
-  ResumedFrameScope(const ResumedFrameScope&) = delete;
-  ResumedFrameScope& operator=(const ResumedFrameScope&) = delete;
-
- private:
-  uint64_t outer_;
-};
 
 CodeRange CodeOf(const PeImage& image) {
   CodeRange code;
@@ -125,7 +115,7 @@ void Resume(Ctx& ctx, GuestResume resume) {
   // The caller itself runs below a Resume for this frame, which is to go on: a guest loop around an
   // exception handler would otherwise use up the host stack.
   if (resume.ebp == t_resumed_frame) throw resume;
-  const ResumedFrameScope scope(resume.ebp);
+  const ScopedValue frame(t_resumed_frame, resume.ebp);
   if (g_trace) {
     TraceF("  resume at %08llX in frame %08llX (from %08llX, esp %08X)\n", Printable(resume.target),
            Printable(resume.ebp), Printable(resume.from), ctx.esp);

@@ -9,6 +9,7 @@
 #include "runtime/lazy_mem.h"
 #include "runtime/log.h"
 #include "runtime/process.h"
+#include "runtime/scoped_value.h"
 #include "runtime/thread.h"
 
 namespace recomp {
@@ -18,18 +19,10 @@ namespace {
 constexpr int kMaxFaultDepth = 8;
 thread_local int t_fault_depth = 0;
 
-class FaultDepthScope {
- public:
-  FaultDepthScope() { ++t_fault_depth; }
-  ~FaultDepthScope() { --t_fault_depth; }
-  FaultDepthScope(const FaultDepthScope&) = delete;
-  FaultDepthScope& operator=(const FaultDepthScope&) = delete;
-};
-
 // True when a guest handler made the access possible. A handler that instead continues in an
 // earlier frame throws, and the exception leaves the faulting access itself.
 bool OfferToGuest(Thread& thread, bool write, uint32_t address) {
-  const FaultDepthScope depth;
+  const ScopedValue depth(t_fault_depth, t_fault_depth + 1);
   const hle::DepthScope host_code(1);  // the handlers are guest code, what calls them is not
   try {
     return hle::RaiseAccessViolation(thread.ctx, write, address);

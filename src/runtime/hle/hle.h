@@ -16,6 +16,7 @@
 
 #include "runtime/ctx.h"
 #include "runtime/guest.h"
+#include "runtime/scoped_value.h"
 
 namespace recomp::hle {
 
@@ -61,16 +62,10 @@ void CallThunk(Ctx& ctx, gaddr thunk);
 // How many handlers run on this thread; 0 while guest code runs. Faults reach the guest only at 0.
 extern constinit thread_local int32_t t_hle_depth;
 
-// For the length of a scope, the depth is another one; put back also when a guest jump passes.
-class DepthScope {
+// Another depth for the length of a scope.
+class DepthScope : ScopedValue<int32_t> {
  public:
-  explicit DepthScope(int32_t depth) : saved_(t_hle_depth) { t_hle_depth = depth; }
-  ~DepthScope() { t_hle_depth = saved_; }
-  DepthScope(const DepthScope&) = delete;
-  DepthScope& operator=(const DepthScope&) = delete;
-
- private:
-  int32_t saved_;
+  explicit DepthScope(int32_t depth) : ScopedValue(t_hle_depth, depth) {}
 };
 
 // Argument i, from 0, of the call being handled.
