@@ -32,16 +32,20 @@ function(kestrune_guest_program name)
       list(APPEND linked ${resources})
       continue()
     endif()
-    set(options -I${CMAKE_SOURCE_DIR}/sample -I${CMAKE_CURRENT_SOURCE_DIR} -MD -MF ${object}.d
-                ${guest_c})
-    if(source MATCHES "\\.s$")
-      set(options)
+    # Assembling writes no list of dependencies. To wait for one would repeat it in every build, and
+    # the translation after it.
+    set(options)
+    set(depfile)
+    if(NOT source MATCHES "\\.s$")
+      set(options -I${CMAKE_SOURCE_DIR}/sample -I${CMAKE_CURRENT_SOURCE_DIR} -MD -MF ${object}.d
+                  ${guest_c})
+      set(depfile DEPFILE ${object}.d)
     endif()
     add_custom_command(
       OUTPUT ${object}
       COMMAND ${guest_compiler} ${options} -c ${source} -o ${object}
       DEPENDS ${source}
-      DEPFILE ${object}.d
+      ${depfile}
       COMMENT "Compiling ${file} for the guest"
       VERBATIM)
     list(APPEND linked ${object})
