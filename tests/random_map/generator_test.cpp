@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <vector>
+
 #include "random_map/map_settings.h"
 #include "random_map/synthetic_catalog.h"
 
