@@ -1,7 +1,6 @@
 #include "runtime/hle/seh64.h"
 
 #include <algorithm>
-#include <array>
 #include <cstddef>
 #include <optional>
 #include <vector>
@@ -140,6 +139,12 @@ uint32_t CallHandler(Ctx& ctx, Frame& frame, gaddr record, gaddr raise_context, 
       ctx, frame.about.handler, {record, frame.about.frame, raise_context, dispatcher_context}));
 }
 
+void SetRegisters(Context& context, const unwind::Regs& regs) {
+  std::ranges::copy(regs.gpr, context.gpr);
+  context.rip = regs.rip;
+  std::ranges::copy(regs.xmm, context.xmm);
+}
+
 void AddFlags(gaddr record, uint32_t flags) {
   Wr32(record + kExceptionFlags, Rd32(record + kExceptionFlags) | flags);
 }
@@ -159,9 +164,7 @@ void WriteContext(gaddr address, const unwind::Regs& regs, const Ctx& ctx) {
   Context context;
   context.mxcsr = context.fpu_mxcsr = ctx.mxcsr;
   context.eflags = ctx.eflags;
-  std::ranges::copy(regs.gpr, context.gpr);
-  context.rip = regs.rip;
-  std::ranges::copy(regs.xmm, context.xmm);
+  SetRegisters(context, regs);
   Wr(address, context);
 }
 
@@ -306,9 +309,7 @@ uint64_t hle_RtlVirtualUnwind(Ctx& c) {
   const gaddr frame =
       unwind::VirtualUnwind(image_base, function, regs, handler_types, handler, handler_data);
   auto context = Rd<Context>(context_record);
-  std::ranges::copy(regs.gpr, context.gpr);
-  context.rip = regs.rip;
-  std::ranges::copy(regs.xmm, context.xmm);
+  SetRegisters(context, regs);
   Wr(context_record, context);
   if (handler_data_out != 0) Wr64(handler_data_out, handler_data);
   Wr64(frame_out, frame);
