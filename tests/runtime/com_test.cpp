@@ -6,13 +6,12 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
-#include <future>
+#include <functional>
 #include <memory>
 #include <thread>
 #include <utility>
 #include <vector>
 
-#include "platform/host_process.h"
 #include "runtime/guest_process.h"
 
 namespace recomp {

@@ -1,12 +1,8 @@
 // Threads as the guest makes and ends them.
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <vector>
-
 #include "runtime/guest_process.h"
 #include "runtime/hle/kernel32/sync.h"
-#include "runtime/process.h"
 
 namespace recomp {
 namespace {

@@ -5,7 +5,6 @@
 #include <string>
 
 #include "runtime/guest_files.h"
-#include "runtime/process.h"
 
 namespace recomp {
 namespace {

@@ -10,7 +10,6 @@
 #include <thread>
 #include <vector>
 
-#include "platform/host_process.h"
 #include "runtime/guest_process.h"
 #include "runtime/log.h"
 #include "runtime/process.h"

@@ -1,7 +1,6 @@
 // The emulated libraries as modules: names, handles, procedure addresses, exported variables.
 #include <gtest/gtest.h>
 
-#include <cstdio>
 #include <string>
 #include <thread>
 #include <vector>

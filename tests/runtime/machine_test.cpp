@@ -1,6 +1,7 @@
 // The machine and its clocks as the guest sees them, exact arithmetic, and the ways to end it all.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <cmath>
@@ -10,7 +11,6 @@
 #include <thread>
 
 #include "runtime/guest_process.h"
-#include "runtime/hle/kernel32/clocks.h"
 
 namespace recomp {
 namespace {

@@ -10,7 +10,6 @@
 #include <string>
 #include <thread>
 
-#include "platform/replacement.h"
 #include "runtime/guest_files.h"
 #include "runtime/hle/kernel32/files.h"
 #include "temp_folder.h"

@@ -6,7 +6,6 @@
 
 #include <array>
 #include <clocale>
-#include <initializer_list>
 #include <random>
 #include <string>
 

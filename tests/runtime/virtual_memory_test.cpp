@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "runtime/guest_process.h"
-#include "runtime/hle/kernel32/sync.h"
 #include "runtime/process.h"
 
 namespace recomp {

@@ -4,7 +4,6 @@
 #include <chrono>
 
 #include "runtime/guest_process.h"
-#include "runtime/hle/kernel32/sync.h"
 
 namespace recomp {
 namespace {

@@ -1,8 +1,6 @@
 #include "runtime/hle/registry.h"
 
-#include <cstdio>
 #include <istream>
-#include <memory>
 #include <optional>
 #include <ostream>
 #include <sstream>

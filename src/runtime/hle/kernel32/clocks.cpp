@@ -1,9 +1,7 @@
 #include "runtime/hle/kernel32/clocks.h"
 
-#include <algorithm>
 #include <chrono>
 #include <ctime>
-#include <string_view>
 #include <thread>
 
 #include "runtime/hle/hle.h"

@@ -1,7 +1,6 @@
 #include "runtime/hle/kernel32/resources.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "ascii.h"
 #include "runtime/hle/hle.h"
