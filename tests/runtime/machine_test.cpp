@@ -7,6 +7,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <ctime>
+#include <limits>
 #include <random>
 #include <thread>
 
@@ -102,6 +103,28 @@ TEST_F(Machine, KnowsTheTimeOfDay) {
   EXPECT_EQ(GWStr(buffer_ + 4), u"UTC");
   EXPECT_EQ(GWStr(buffer_ + 88), u"UTC");
   EXPECT_EQ(Rd64(buffer_ + 168), 0xCCCCCCCC00000000);
+}
+
+TEST_F(Machine, MultipliesAndDividesWithRounding) {
+  constexpr int kLeast = std::numeric_limits<int>::min();
+  constexpr std::array<int, 4> kCases[] = {
+      {7, 1, 2, 4},
+      {-7, 1, 2, -4},
+      {7, 1, -2, -4},
+      {5, 5, 0, -1},
+      {6, 1, 4, 2},
+      {5, 1, 4, 1},
+      {0x40000000, 4, 2, -1},
+      {-0x7FFFFFFF, 2, 2, -0x7FFFFFFF},
+      {kLeast, 1, 1, -1},
+      {kLeast, kLeast, kLeast, -1},
+      {kLeast, -1, 2, 0x40000000},
+      {1'000'000, 1'000'000, 1'000'000, 1'000'000},
+  };
+  for (const auto& [a, b, c, result] : kCases) {
+    EXPECT_EQ(static_cast<int>(guest_.Kernel("MulDiv", a, b, c)), result)
+        << a << " " << b << " " << c;
+  }
 }
 
 TEST_F(Machine, MultipliesAndDividesExactly) {

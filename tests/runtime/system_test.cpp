@@ -1,8 +1,7 @@
-// What the guest asks of the system that it believes to run on: modules, versions and arithmetic.
+// What the guest asks of the system that it believes to run on: modules, versions and messages.
 #include <gtest/gtest.h>
 
 #include <array>
-#include <limits>
 #include <string>
 
 #include "runtime/guest_files.h"
@@ -78,28 +77,6 @@ TEST_F(System, NamesTheComputer) {
   EXPECT_EQ(guest.Kernel("GetComputerNameA", buffer, size), 1u);
   EXPECT_EQ(GStr(buffer), "QVHOST");
   EXPECT_EQ(Rd32(size), 6u);
-}
-
-TEST_F(System, MultipliesAndDividesWithRounding) {
-  constexpr int kLeast = std::numeric_limits<int>::min();
-  constexpr std::array<int, 4> kCases[] = {
-      {7, 1, 2, 4},
-      {-7, 1, 2, -4},
-      {7, 1, -2, -4},
-      {5, 5, 0, -1},
-      {6, 1, 4, 2},
-      {5, 1, 4, 1},
-      {0x40000000, 4, 2, -1},
-      {-0x7FFFFFFF, 2, 2, -0x7FFFFFFF},
-      {kLeast, 1, 1, -1},
-      {kLeast, kLeast, kLeast, -1},
-      {kLeast, -1, 2, 0x40000000},
-      {1'000'000, 1'000'000, 1'000'000, 1'000'000},
-  };
-  for (const auto& [a, b, c, result] : kCases) {
-    EXPECT_EQ(static_cast<int>(guest.Kernel("MulDiv", a, b, c)), result)
-        << a << " " << b << " " << c;
-  }
 }
 
 TEST_F(System, WritesItsMessages) {
