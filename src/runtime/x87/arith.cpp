@@ -140,7 +140,7 @@ Result SoftResult(uint32_t cw, uint16_t denormal, Compute compute) {
 }
 
 // Everything that is not two normal numbers or zeros.
-[[gnu::cold]] Result ArithSpecial(uint32_t cw, FOp op, F80 a, F80 b, bool mem_denormal) {
+[[gnu::cold]] Result ArithSpecial(uint32_t cw, FOp op, F80 a, F80 b) {
   if (const auto nan = NaNAnswer(a, b)) return *nan;
   if (IsInvalid(op, a, b)) return kInvalid;
   if (op == FOp::Div && IsZero(b) && !IsInf(a)) {
@@ -148,8 +148,7 @@ Result SoftResult(uint32_t cw, uint16_t denormal, Compute compute) {
   }
 
   const extFloat80_t x = ToSf(a), y = ToSf(b);
-  const uint16_t denormal = mem_denormal ? kDE : DenormalFlag(a, b);
-  return SoftResult(cw, denormal, [&] { return SoftCompute(op, x, y); });
+  return SoftResult(cw, DenormalFlag(a, b), [&] { return SoftCompute(op, x, y); });
 }
 
 RV Pack(const Result& r) {
@@ -179,7 +178,7 @@ template <FOp kOp>
   if (!g_softfloat_only && run::internal::Fast<U128>(kOp, PrecBits(cw), RcOf(cw), a, b, &out)) {
     return out;
   }
-  return Pack(ArithSpecial(cw, kOp, ToF80(a), ToF80(b), false));
+  return Pack(ArithSpecial(cw, kOp, ToF80(a), ToF80(b)));
 }
 
 template <FOp kOp>
@@ -196,17 +195,13 @@ template <FOp kOp>
 }
 
 // A memory operand that is neither normal nor a zero. A denormal looks normal once it is widened,
-// but has kDE to report.
+// but has kDE to report, unless the answer is that to a NaN or to a division by zero.
 template <class Bits>
 [[gnu::cold, gnu::noinline]] RV ArithMemory(uint32_t cw, Op op, V st0, Bits bits) {
   const auto [m, denormal] = sizeof(Bits) == 4 ? FromF32(bits) : FromF64(bits);
-  if (!denormal) return run::Arith(cw, op, st0, run::ToV(m));
-  if (op > Op::DivR) return {};
-  constexpr FOp kOps[] = {FOp::Add, FOp::Mul, FOp::Sub, FOp::Sub, FOp::Div, FOp::Div};
-  const bool reversed = op == Op::SubR || op == Op::DivR;
-  const F80 v = ToF80(st0);
-  return Pack(
-      ArithSpecial(cw, kOps[static_cast<int>(op)], reversed ? m : v, reversed ? v : m, true));
+  RV r = run::Arith(cw, op, st0, run::ToV(m));
+  if (denormal && IsNumber(ToF80(st0)) && (Flags(r) & kZE) == 0) r.meta |= kDE << 16;
+  return r;
 }
 
 }  // namespace
