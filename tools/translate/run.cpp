@@ -77,7 +77,6 @@ bool Run::Add(const Insn& insn, const X87& what) {
   Stack stack = stack_;
   if (!Apply(what, stack)) return false;
   stack_ = stack;
-  ++size_;
 
   const X87Call call = CallOf(insn, what);
   const bool status = call.function == "StatusWord";
@@ -99,9 +98,8 @@ bool Run::Add(const Insn& insn, const X87& what) {
 
 std::string Run::Text() const {
   return "{ x87::run::FastRun run(c.fpu); " + locals_ + "if (run.Enter(" +
-         Hex(stack_.must_be_full).substr(8).insert(0, "0x") + ", " +
-         Hex(stack_.must_be_empty).substr(8).insert(0, "0x") + ")" + steps_ + ") { " + deliveries_ +
-         "run.Leave(c.fpu); } else { " + exact_ + "} }";
+         Hex(stack_.must_be_full) + ", " + Hex(stack_.must_be_empty) + ")" + steps_ + ") { " +
+         deliveries_ + "run.Leave(c.fpu); } else { " + exact_ + "} }";
 }
 
 }  // namespace translate

@@ -15,8 +15,6 @@ class Run {
   // Takes the next instruction; false when the run has to end before it.
   bool Add(const Insn& insn, const X87& what);
 
-  int size() const { return size_; }
-
   // The run on doubles, or else instruction by instruction.
   std::string Text() const;
 
@@ -37,7 +35,6 @@ class Run {
   static bool Apply(const X87& what, Stack& stack);
 
   Stack stack_;
-  int size_ = 0;
   int results_ = 0;
   bool ended_ = false;
   std::string locals_, steps_, deliveries_, exact_;

@@ -280,7 +280,7 @@ void FunctionWriter::JoinRuns() {
         moved_writes |= step.writes;
       }
     }
-    if (run.size() > 0) {
+    if (!members.empty()) {
       for (Step* const member : members) member->text.clear();
       members.front()->text = run.Text();
     }
