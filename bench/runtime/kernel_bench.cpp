@@ -1,6 +1,7 @@
 // What the kernel functions cost that a game calls all the time, next to one that does nothing.
 #include <benchmark/benchmark.h>
 
+#include <ranges>
 #include <vector>
 
 #include "runtime/guest_process.h"
@@ -13,16 +14,16 @@ uint64_t hle_Nothing(Ctx&) {
 }
 const hle::Registrar r_Nothing("test.dll", "Nothing", 1, hle_Nothing);
 
-// Calls imports one after the other, each with the same argument, as translated code does.
-void CallImports(benchmark::State& state, GuestProcess& guest, uint32_t argument,
-                 std::initializer_list<gaddr> imports) {
+// Calls imports one after the other, each with the same arguments, as translated code does.
+void CallImports(benchmark::State& state, GuestProcess& guest,
+                 std::initializer_list<uint32_t> arguments, std::initializer_list<gaddr> imports) {
   Ctx& c = guest.ctx();
+  const auto push = [&c](uint32_t value) { Wr32(c.esp -= 4, value); };
   const hle::DepthScope guest_code(0);
   for (auto _ : state) {
     for (const gaddr import : imports) {
-      c.esp -= 8;
-      Wr32(c.esp + 4, argument);
-      Wr32(c.esp, 0x401234);
+      for (const uint32_t argument : std::views::reverse(arguments)) push(argument);
+      push(0x401234);
       Dispatch(c, import, 0x401230);
     }
   }
@@ -34,7 +35,7 @@ gaddr Kernel32(const char* name) {
 
 void Nothing(benchmark::State& state) {
   GuestProcess guest;
-  CallImports(state, guest, 0, {hle::ThunkFor("test.dll", "Nothing")});
+  CallImports(state, guest, {0}, {hle::ThunkFor("test.dll", "Nothing")});
 }
 BENCHMARK(Nothing);
 
@@ -42,27 +43,20 @@ void EnterAndLeaveCriticalSection(benchmark::State& state) {
   GuestProcess guest;
   const uint32_t section = guest.Alloc(24);
   guest.Kernel("InitializeCriticalSection", section);
-  CallImports(state, guest, section,
+  CallImports(state, guest, {section},
               {Kernel32("EnterCriticalSection"), Kernel32("LeaveCriticalSection")});
 }
 BENCHMARK(EnterAndLeaveCriticalSection);
 
 void TlsGetValue(benchmark::State& state) {
   GuestProcess guest;
-  CallImports(state, guest, 0, {Kernel32("TlsGetValue")});
+  CallImports(state, guest, {0}, {Kernel32("TlsGetValue")});
 }
 BENCHMARK(TlsGetValue);
 
 void GetTickCount(benchmark::State& state) {
   GuestProcess guest;
-  Ctx& c = guest.ctx();
-  const gaddr import = Kernel32("GetTickCount");
-  const hle::DepthScope guest_code(0);
-  for (auto _ : state) {
-    c.esp -= 4;
-    Wr32(c.esp, 0x401234);
-    Dispatch(c, import, 0x401230);
-  }
+  CallImports(state, guest, {}, {Kernel32("GetTickCount")});
 }
 BENCHMARK(GetTickCount);
 
