@@ -95,8 +95,6 @@ Cells Generator::GrowClumps(const Cells& free, double chance, bool other_zones_s
 }
 
 void Generator::FillForests() {
-  MarkShore();
-  path_side_.assign(zone_.size(), 0);
   for (const Cell cell : cells_) {
     if (state_[cell] != RES) continue;
     // Tall scenery hides the ground behind it, so that more stays clear on that side.

@@ -151,7 +151,6 @@ void Generator::MarkShore() {
   for (const Cells& cells : lakes_) {
     for (const Cell cell : cells) lake[cell] = 1;
   }
-  shore_.assign(zone_.size(), 0);
   // From the water outward: there is less of it than of land.
   for (const Cell cell : cells_) {
     if (L(cell) != 0 || ground_[cell] != WATER || lake[cell]) continue;

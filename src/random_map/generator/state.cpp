@@ -67,6 +67,7 @@ std::vector<std::string> Generator::Generate(std::vector<uint8_t>& file, std::st
     MakeRivers();
     Step();
   }
+  MarkShore();
   FillWalls();
   Step();
   if (islands_ || (coast_ && !shipyards_.empty())) FillSea();

@@ -55,7 +55,6 @@ void Generator::FillWalls() {
   std::copy_if(cells_.begin(), cells_.end(), std::back_inserter(walls),
                [&](Cell cell) { return state_[cell] == WALL; });
   rng_.Shuffle(walls);
-  if (islands_) MarkShore();
   for (const Cell cell : walls) {
     if (state_[cell] != WALL) continue;  // An obstacle beside it covers it already.
     if (L(cell) == 1) {
