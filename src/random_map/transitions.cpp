@@ -63,11 +63,8 @@ constexpr auto kIndex = [] {
   return index;
 }();
 
-// The eight neighbours clockwise from the upper left.
-constexpr std::array<Direction, 8> kAround{
-    {{-1, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}}};
-
-// A corner's neighbours across its two edges and at its tip, and the weight of its digit.
+// A corner's neighbours across its two edges and at its tip, by their places in kAround, and the
+// weight of its digit.
 struct Corner {
   int first, second, diagonal;
   int weight;
@@ -130,7 +127,7 @@ class Parts {
 };
 
 bool WaterLike(uint8_t terrain) {
-  return terrain == WATER || terrain == RIVER || terrain == LAVA_RIVER || terrain == ICE_RIVER;
+  return terrain == WATER || IsRiver(terrain);
 }
 
 // Which set of pictures an overlap uses.

@@ -85,7 +85,7 @@ MapPicture::Colour MapPicture::GroundOf(Cell cell) const {
   if (map_.rock_[cell]) return kRock;
   const uint8_t ground = map_.ground_[cell];
   if (ground == WATER) return kWater;
-  if (ground != kZoneGround && ground >= RIVER) return kRiver;
+  if (IsRiver(ground)) return kRiver;
   const Colour colour = kTerrain[ground == kZoneGround ? map_.terrain_[map_.zone_[cell]] : ground];
   return Walkable(map_.state_[cell]) ? colour : Darker(colour);
 }

@@ -173,11 +173,7 @@ bool Generator::BesideWater(Cell cell) const {
   for (int32_t dr = -1; dr <= 1; ++dr) {
     for (int32_t dc = -1; dc <= 1; ++dc) {
       const Cell nb = Nb(cell, dr, dc);
-      if (nb == kNoCell) continue;
-      const uint8_t ground = ground_[nb];
-      if (ground == WATER || ground == RIVER || ground == LAVA_RIVER || ground == ICE_RIVER) {
-        return true;
-      }
+      if (nb != kNoCell && (ground_[nb] == WATER || IsRiver(ground_[nb]))) return true;
     }
   }
   return false;

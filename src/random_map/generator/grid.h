@@ -42,6 +42,9 @@ enum Terrain : uint8_t {
   LAVA_RIVER,
   ICE_RIVER,
 };
+constexpr bool IsRiver(uint8_t ground) {
+  return ground == RIVER || ground == LAVA_RIVER || ground == ICE_RIVER;
+}
 inline constexpr uint8_t kZoneGround = 255;  // A cell without a ground of its own: its zone's.
 inline constexpr uint8_t kRoadDirt = 2;
 inline constexpr uint8_t kRoadCobble = 3;
@@ -52,6 +55,9 @@ struct Direction {
 inline constexpr std::array<Direction, 4> kDir4{{{-1, 0}, {1, 0}, {0, -1}, {0, 1}}};
 inline constexpr std::array<Direction, 8> kDir8{
     {{-1, -1}, {-1, 0}, {-1, 1}, {0, -1}, {0, 1}, {1, -1}, {1, 0}, {1, 1}}};
+// The same clockwise from the upper left, as the map file's shapes and the cave walls count them.
+inline constexpr std::array<Direction, 8> kAround{
+    {{-1, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}}};
 
 // A point of the map as the player sees it, the diamond turned into an upright square: both
 // coordinates run from -0.5 to 0.5.

@@ -15,11 +15,8 @@ constexpr std::string_view kBridgeAcrossRows = "movement modifiers.Bridge.wood.L
 constexpr std::string_view kBridgeAcrossColumns = "movement modifiers.Bridge.wood.R";
 constexpr uint32_t kUnexplored = 0x00080000;
 
-// The eight neighbours clockwise from the upper left: the bits of a cave wall's mask.
-constexpr std::array<Direction, 8> kWallDirs{
-    {{-1, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}}};
-
-// The number of the cave wall piece for each mask of neighbours that are rock.
+// The number of the cave wall piece for each mask of neighbours that are rock, a bit for each of
+// kAround.
 constexpr std::array<uint8_t, 256> kCaveWall{
     1,  1,  3, 3, 1,  1,  3, 1, 3,  3,  3, 1,  1,  1,  12, 12,  //
     3,  1,  3, 3, 1,  1,  1, 3, 3,  1,  1, 1,  1,  3,  12, 12,  //
@@ -98,10 +95,7 @@ bool Generator::DeepWater(Cell cell) const {
 
 // A bridge lies where a road crosses a river of two cells and goes on on both banks.
 void Generator::PlaceBridges(const std::vector<uint8_t>& road) {
-  const auto river = [&](Cell cell) {
-    const uint8_t ground = ground_[cell];
-    return L(cell) == 0 && (ground == RIVER || ground == LAVA_RIVER || ground == ICE_RIVER);
-  };
+  const auto river = [&](Cell cell) { return L(cell) == 0 && IsRiver(ground_[cell]); };
   const auto road_on_land = [&](Cell cell) {
     return cell != kNoCell && road[cell] != 0 && !river(cell);
   };
@@ -131,8 +125,8 @@ void Generator::PlaceCaveWalls(std::vector<Tile>& tiles) {
     const Cell cell = cells_[i];
     if (!rock_[cell]) continue;
     int mask = 0;
-    for (size_t bit = 0; bit < kWallDirs.size(); ++bit) {
-      const Cell nb = Nb(cell, kWallDirs[bit].dr, kWallDirs[bit].dc);
+    for (size_t bit = 0; bit < kAround.size(); ++bit) {
+      const Cell nb = Nb(cell, kAround[bit].dr, kAround[bit].dc);
       if (nb == kNoCell || rock_[nb]) mask |= 1 << bit;
     }
     if (mask == kRockAllAround) continue;
