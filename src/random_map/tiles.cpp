@@ -1,7 +1,6 @@
 #include "random_map/tiles.h"
 
 #include <algorithm>
-#include <cstddef>
 
 #include "random_map/little_endian.h"
 #include "random_map/map_settings.h"
@@ -13,25 +12,6 @@ constexpr size_t kTileBytes = 11;  // Of a tile without transitions.
 constexpr size_t kTerrainTransitionBytes = 5;
 constexpr size_t kRoadTransitionBytes = 4;
 constexpr size_t kMaxTransitions = 12;
-
-struct Counts {
-  size_t tiles = 0;
-  size_t vertices = 0;
-};
-
-// The cells of a level form a diamond inside a square of `size` rows.
-Counts CountsOfLevel(int32_t size) {
-  Counts counts;
-  size_t above = 0;
-  for (int32_t row = 0; row < size; ++row) {
-    const size_t width = 2 * static_cast<size_t>(std::min(row, size - 1 - row)) + 2;
-    counts.tiles += width;
-    counts.vertices += std::max(above, width) + 1;
-    above = width;
-  }
-  counts.vertices += above + 1;
-  return counts;
-}
 
 bool Valid(const Tile& tile) {
   return tile.terrain <= 18 && tile.subtype <= (tile.terrain < 9 ? 1 : 0) && tile.road <= 3 &&
@@ -64,13 +44,27 @@ void AppendTile(const Tile& tile, std::vector<uint8_t>& bytes) {
 
 }  // namespace
 
+LevelCounts CountsOfLevel(int32_t size) {
+  LevelCounts counts;
+  size_t above = 0;
+  for (int32_t row = 0; row < size; ++row) {
+    const size_t width = 2 * static_cast<size_t>(std::min(row, size - 1 - row)) + 2;
+    counts.tiles += width;
+    // A row of vertices has one more than the wider of the two rows of cells that it lies between.
+    counts.vertices += std::max(above, width) + 1;
+    above = width;
+  }
+  counts.vertices += above + 1;
+  return counts;
+}
+
 bool AppendTiles(uint16_t size, int32_t levels, std::span<const Tile> tiles,
                  std::span<const uint8_t> heights, std::vector<uint8_t>& bytes) {
   if (std::find(std::begin(kMapSizes), std::end(kMapSizes), size) == std::end(kMapSizes) ||
       levels < 1 || levels > 2) {
     return false;
   }
-  const Counts counts = CountsOfLevel(size);
+  const LevelCounts counts = CountsOfLevel(size);
   if (tiles.size() != levels * counts.tiles || heights.size() != levels * counts.vertices) {
     return false;
   }

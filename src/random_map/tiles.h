@@ -1,6 +1,7 @@
 // The tiles section of a map file.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -31,6 +32,14 @@ struct Tile {
   std::vector<TerrainTransition> terrain_transitions;  // At most 12.
   std::vector<RoadTransition> road_transitions;        // At most 12.
 };
+
+// The cells of a level form a diamond inside a square of `size` rows; the vertices are their
+// corners.
+struct LevelCounts {
+  size_t tiles = 0;
+  size_t vertices = 0;
+};
+LevelCounts CountsOfLevel(int32_t size);
 
 // Appends the tiles section to `bytes`: the cells of the map's diamond, level by level and row by
 // row, then the height of each vertex. False, with nothing appended, when a count or a tile is out

@@ -233,7 +233,7 @@ bool Valid(int32_t size, std::span<const Tile> tiles) {
   if (std::find(std::begin(kMapSizes), std::end(kMapSizes), size) == std::end(kMapSizes)) {
     return false;
   }
-  if (tiles.size() != static_cast<size_t>((size / 2 + 1) * size)) return false;
+  if (tiles.size() != CountsOfLevel(size).tiles) return false;
   return std::all_of(tiles.begin(), tiles.end(), [](const Tile& tile) {
     return tile.terrain < kTerrains && tile.subtype <= 1 && RankOf(tile) >= 0 && tile.road < kRoads;
   });

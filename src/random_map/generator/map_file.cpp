@@ -6,6 +6,7 @@
 #include "random_map/generator.h"
 #include "random_map/generator/state.h"
 #include "random_map/map_settings.h"
+#include "random_map/tiles.h"
 
 namespace qv::random_map {
 
@@ -53,17 +54,7 @@ void Generator::WriteMap(const std::vector<Tile>& tiles, std::vector<uint8_t>& f
     record.body = std::move(object.body);
   }
 
-  // A vertex row has one vertex more than the wider of the two cell rows that it lies between.
-  size_t vertices = 0;
-  int32_t above = 0;
-  for (int32_t r = 0; r < size_; ++r) {
-    const int32_t width = end_[r] - first_[r];
-    vertices += std::max(above, width) + 1;
-    above = width;
-  }
-  vertices += above + 1;
-  const std::vector<uint8_t> heights(levels_ * vertices, 0);
-
+  const std::vector<uint8_t> heights(levels_ * CountsOfLevel(size_).vertices, 0);
   if (!PackGeneratedScenario(rules, records, tiles, heights, file)) {
     throw Failure{"the map could not be written"};
   }
