@@ -283,7 +283,7 @@ void Generator::FillMore(int32_t z) {
     if (cell == kNoCell) break;
     state_[cell] = BLOCK;
     const int32_t weaker = rng_.Coin();
-    roamers_.push_back({cell, z, std::max(level - weaker, 1)});
+    roamers_.push_back({cell, std::max(level - weaker, 1)});
   }
 }
 

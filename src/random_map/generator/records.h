@@ -53,7 +53,6 @@ struct Item {
 
 struct Roamer {
   Cell cell;
-  int32_t zone;
   int32_t level;
 };
 

@@ -123,15 +123,12 @@ bool Generator::Reaches(int32_t z, Cell start, const Cells& goals) const {
 
 // Where tall scenery would hide a town, or stand in front of its gate.
 void Generator::MarkTownViews() {
-  constexpr int32_t kUnknownSize = 5;
   for (const Object& object : objects) {
     const std::string& kind = object.kind[0].name;
     if (object.removed || (kind != "town" && kind != "random_town")) continue;
-    const Footprint* fp = cat_.Find(object.model);
-    const int32_t w = fp ? fp->w : kUnknownSize;
-    const int32_t h = fp ? fp->h : kUnknownSize;
-    for (int32_t r = object.r - 1; r <= object.r + w + 3; ++r) {
-      for (int32_t c = object.c - 1; c <= object.c + h + 3; ++c) {
+    const Footprint& fp = Foot(object.model);
+    for (int32_t r = object.r - 1; r <= object.r + fp.w + 3; ++r) {
+      for (int32_t c = object.c - 1; c <= object.c + fp.h + 3; ++c) {
         const Cell cell = At(r, c, object.lv);
         if (cell != kNoCell) view_[cell] = 1;
       }

@@ -70,9 +70,7 @@ void Layout::PlaceFixedAndStarts() {
   for (size_t i = 0; i < n_; ++i) {
     const TemplateZone& zone = zones_[i];
     if (zone.polar) {
-      // A turn may be any number that a template's author can write; its angle must stay finite.
-      const double own_turn = std::clamp(zone.turn, -1e300, 1e300);
-      p_[i] = OnCircle(zone.r, (turn + own_turn) * 2 * kPi);
+      p_[i] = OnCircle(zone.r, (turn + zone.turn) * 2 * kPi);
       fixed_[i] = true;
     } else if (zone.placed) {
       p_[i] = {mirror ? -zone.x : zone.x, zone.y};
