@@ -10,6 +10,7 @@
 #include "random_map/generator/models.h"
 #include "random_map/generator/state.h"
 #include "random_map/heroes.h"
+#include "random_map/little_endian.h"
 
 namespace qv::random_map {
 
@@ -128,10 +129,9 @@ Object Generator::MakeMonster(int32_t level, Cell cell) const {
   const auto low = static_cast<uint32_t>(std::lround(((kOwn[level] * 0.8) * scale) * kPeasant));
   const auto high = static_cast<uint32_t>(std::lround(((kOwn[level] * 1.2) * scale) * kPeasant));
   if (o.body.size() < kBounds) throw Failure{"a random monster's body"};
-  uint8_t* tail = o.body.data() + o.body.size() - kBounds;
-  for (const uint32_t bound : {low, high}) {
-    for (int shift = 0; shift < 32; shift += 8) *tail++ = static_cast<uint8_t>(bound >> shift);
-  }
+  o.body.resize(o.body.size() - kBounds);
+  AppendLE(o.body, low, 4);
+  AppendLE(o.body, high, 4);
   return o;
 }
 
