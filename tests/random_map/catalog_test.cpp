@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "random_map/synthetic_catalog.h"
+
 namespace qv::random_map {
 namespace {
 
@@ -16,17 +18,8 @@ std::vector<std::string> Models(const Catalog::Footprints& list) {
 
 class CatalogTest : public testing::Test {
  protected:
-  static void SetUpTestSuite() {
-    catalog = new Catalog;
-    std::string error;
-    ASSERT_TRUE(catalog->Load(SYNTHETIC_GAME, &error)) << error;
-  }
-  static void TearDownTestSuite() { delete catalog; }
-
-  static Catalog* catalog;
+  const Catalog* const catalog = &SyntheticCatalog();
 };
-
-Catalog* CatalogTest::catalog = nullptr;
 
 TEST_F(CatalogTest, FindsModelsInAnyCaseAndSpellsThemAsTheGameDoes) {
   for (const char* name : {"mine.Crystal", "MINE.CRYSTAL", "mine.crystal"}) {

@@ -8,6 +8,7 @@
 #include "random_map/container.h"
 #include "random_map/generator.h"
 #include "random_map/resources.h"
+#include "random_map/synthetic_catalog.h"
 #include "random_map/template_library.h"
 #include "random_map/templates_shipped.h"
 
@@ -18,13 +19,6 @@ using Bytes = std::vector<uint8_t>;
 
 class SettingsText : public testing::Test {
  protected:
-  static void SetUpTestSuite() {
-    catalog = new Catalog;
-    std::string error;
-    ASSERT_TRUE(catalog->Load(SYNTHETIC_GAME, &error)) << error;
-  }
-  static void TearDownTestSuite() { delete catalog; }
-
   // The start of a map file as the generator writes it; the reader needs no more.
   static Bytes FileOf(const MapSetup& setup, std::string_view description) {
     std::vector<PlayerSlot> slots;
@@ -55,10 +49,8 @@ class SettingsText : public testing::Test {
     return setup;
   }
 
-  static Catalog* catalog;
+  const Catalog* const catalog = &SyntheticCatalog();
 };
-
-Catalog* SettingsText::catalog = nullptr;
 
 TEST_F(SettingsText, GivesBackEverythingThatItHolds) {
   MapSetup setup = FourPlayers();

@@ -3,25 +3,12 @@
 #include <cstdlib>
 
 #include "mutate.h"
-#include "random_map/catalog.h"
 #include "random_map/container.h"
 #include "random_map/generator.h"
 #include "random_map/map_settings.h"
+#include "random_map/synthetic_catalog.h"
 
 using namespace qv::random_map;
-
-namespace {
-
-const Catalog& Game() {
-  static const Catalog* game = [] {
-    auto* loaded = new Catalog;
-    if (!loaded->Load(SYNTHETIC_GAME, nullptr)) std::abort();
-    return loaded;
-  }();
-  return *game;
-}
-
-}  // namespace
 
 std::vector<std::vector<uint8_t>> FuzzSeeds() {
   constexpr size_t kMapHead = 15;
@@ -29,7 +16,7 @@ std::vector<std::vector<uint8_t>> FuzzSeeds() {
   setup.players = {{.human = true, .faction = kLife, .hero = 0}, {.team = 0}, {}};
   GeneratedMap map;
   std::vector<uint8_t> payload;
-  if (!GenerateMap(Game(), setup, map, nullptr, nullptr) ||
+  if (!GenerateMap(SyntheticCatalog(), setup, map, nullptr, nullptr) ||
       !Gunzip(&map.file[kMapHead], map.file.size() - kMapHead, payload, 1)) {
     std::abort();
   }
@@ -44,6 +31,6 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   if (data[0] % 8 != 0 && !PackScenario(file, file)) std::abort();
 
   MapSetup setup;
-  if (ReadSetup(Game(), file, setup)) DescribeSetup(Game(), setup);
+  if (ReadSetup(SyntheticCatalog(), file, setup)) DescribeSetup(SyntheticCatalog(), setup);
   return 0;
 }

@@ -6,9 +6,9 @@
 #include <map>
 #include <set>
 
-#include "random_map/catalog.h"
 #include "random_map/generator.h"
 #include "random_map/map_settings.h"
+#include "random_map/synthetic_catalog.h"
 #include "random_map/template_library.h"
 
 namespace qv::random_map {
@@ -286,9 +286,6 @@ class ShippedTemplateMaps : public testing::TestWithParam<Row> {};
 
 // survey_templates does this on the other sizes.
 TEST_P(ShippedTemplateMaps, SucceedOnTheSmallestSize) {
-  Catalog catalog;
-  std::string error;
-  ASSERT_TRUE(catalog.Load(std::string(SYNTHETIC_GAME), &error)) << error;
   const auto shipped = std::find_if(kShippedTemplates.begin(), kShippedTemplates.end(),
                                     [](const auto& s) { return s.file == GetParam().file; });
   const TemplateInfo info = TemplatesOf(shipped->text).at(0);
@@ -300,7 +297,8 @@ TEST_P(ShippedTemplateMaps, SucceedOnTheSmallestSize) {
     setup.template_name = info.name;
     setup.template_text = info.text;
     GeneratedMap map;
-    EXPECT_TRUE(GenerateMap(catalog, setup, map, &error, nullptr))
+    std::string error;
+    EXPECT_TRUE(GenerateMap(SyntheticCatalog(), setup, map, &error, nullptr))
         << players << " players: " << error;
   }
 }
