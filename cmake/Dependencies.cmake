@@ -2,6 +2,7 @@
 
 find_package(Threads REQUIRED)
 find_package(ZLIB REQUIRED)
+find_package(Python3 REQUIRED COMPONENTS Interpreter)
 
 # Where scripts/setup keeps what it builds from source.
 if(NOT "$ENV{KESTRUNE_DEPS}" STREQUAL "")

@@ -1,3 +1,30 @@
+# kestrune_folder([REGISTERS] [USES FOLDERS...] [LIBS ...]): the library kestrune_NAME of all sources in
+# and below the current folder, src/NAME. It may include the folders that it USES and no others, which
+# the test Tree.FoldersIncludeOnlyWhatTheyUse checks.
+# REGISTERS: its units announce themselves through static objects. From an archive the linker would
+# silently drop those that nobody asks for by name, so whoever uses the folder gets all of them.
+# `folder` names the target that compiles, for whatever else it needs.
+function(kestrune_folder)
+  cmake_parse_arguments(arg "REGISTERS" "" "USES;LIBS" ${ARGN})
+  cmake_path(GET CMAKE_CURRENT_SOURCE_DIR FILENAME name)
+  set(library kestrune_${name})
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
+  if(arg_REGISTERS)
+    set(compiled ${library}_objects)
+    add_library(${compiled} OBJECT ${sources})
+    add_library(${library} INTERFACE)
+    target_link_libraries(${library} INTERFACE ${compiled} $<TARGET_OBJECTS:${compiled}>)
+  else()
+    set(compiled ${library})
+    add_library(${compiled} STATIC ${sources})
+  endif()
+  string(REPLACE ";" "," uses "${arg_USES}")
+  set_property(GLOBAL APPEND PROPERTY KESTRUNE_FOLDERS ${name}=${uses})
+  list(TRANSFORM arg_USES PREPEND kestrune_)
+  target_link_libraries(${compiled} PUBLIC ${arg_USES} ${arg_LIBS})
+  set(folder ${compiled} PARENT_SCOPE)
+endfunction()
+
 # kestrune_test(NAME SOURCES... [LIBS ...]): a GoogleTest program whose cases CTest runs one by one.
 function(kestrune_test name)
   cmake_parse_arguments(arg "" "" "LIBS" ${ARGN})
@@ -28,4 +55,15 @@ function(kestrune_fuzz name)
     return()
   endif()
   target_link_libraries(${name} PRIVATE ${arg_LIBS})
+endfunction()
+
+# kestrune_subdirectories([FIRST...]): adds these folders, then all others that have a CMakeLists.txt.
+function(kestrune_subdirectories)
+  file(GLOB lists CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} */CMakeLists.txt)
+  list(TRANSFORM lists REPLACE "/CMakeLists.txt" "")
+  set(folders ${ARGN} ${lists})
+  list(REMOVE_DUPLICATES folders)
+  foreach(folder ${folders})
+    add_subdirectory(${folder})
+  endforeach()
 endfunction()

@@ -4,12 +4,13 @@
 #include <cstdio>
 #include <string>
 
+#include "hle/kernel32/connect.h"
 #include "platform/files.h"
 #include "platform/host_process.h"
-#include "runtime/faults.h"
-#include "runtime/game_config.h"
-#include "runtime/process.h"
-#include "start_options.h"
+#include "runtime/process/game_config.h"
+#include "runtime/process/process.h"
+#include "runtime/threads/faults.h"
+#include "start/start_options.h"
 
 namespace {
 
@@ -56,6 +57,7 @@ int main(int argc, char** argv) {
     std::fprintf(stderr, "qv: %s/%s not found\n", game_dir.c_str(), game.exe_name.c_str());
     return kStartError;
   }
+  recomp::hle::ConnectKernel32();
   return static_cast<int>(
       recomp::RunProcess(game, game_dir + "/" + exe, game_dir, options->game_args));
 }

@@ -3,7 +3,7 @@
 
 #include "runtime/guarded_call.h"
 #include "runtime/guest_process.h"
-#include "runtime/process.h"
+#include "runtime/process/process.h"
 
 namespace recomp {
 namespace {

@@ -7,7 +7,7 @@
 
 #include "platform/faults.h"
 #include "runtime/arena.h"
-#include "runtime/lazy_mem.h"
+#include "runtime/memory/lazy_mem.h"
 
 namespace recomp {
 namespace {

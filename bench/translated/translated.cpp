@@ -7,9 +7,10 @@
 #include <filesystem>
 #include <limits>
 
-#include "runtime/hle/hle.h"
-#include "runtime/process.h"
-#include "runtime/thread.h"
+#include "hle/kernel32/connect.h"
+#include "runtime/imports/hle.h"
+#include "runtime/process/process.h"
+#include "runtime/threads/thread.h"
 
 extern "C" {
 #include "translated/work.h"
@@ -65,5 +66,6 @@ int main(int argc, char** argv) {
   const recomp::GameConfig config{
       .id = "qv", .guest_dir = "C:\\Bench", .exe_name = "translated.exe"};
   const std::filesystem::path exe = GUEST;
+  recomp::hle::ConnectKernel32();
   return static_cast<int>(recomp::RunProcess(config, exe, exe.parent_path(), ""));
 }

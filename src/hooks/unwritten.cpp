@@ -1,6 +1,6 @@
 // The functions of the game that will have one of ours in their place, and until then are the
 // game's own. These definitions are weak: one that is written by hand takes over by itself.
-#include "runtime/ctx.h"
+#include "runtime/cpu/ctx.h"
 
 namespace recomp::gen {
 

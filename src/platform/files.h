@@ -8,7 +8,7 @@
 #include <system_error>
 #include <vector>
 
-#include "ascii.h"
+#include "base/ascii.h"
 
 namespace recomp::platform {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <array>
 
-#include "random_map/little_endian.h"
+#include "base/little_endian.h"
 
 namespace qv::random_map {
 namespace {
@@ -18,7 +18,7 @@ class Out {
   Out& u16(uint32_t v) { return number(v, 2); }
   Out& u32(uint32_t v) { return number(v, 4); }
   Out& str(std::string_view s) {
-    AppendString(b, s);
+    le::AppendString(b, s);
     return *this;
   }
   template <typename Bytes>
@@ -52,7 +52,7 @@ class Out {
 
  private:
   Out& number(uint32_t v, size_t size) {
-    AppendLE(b, v, size);
+    le::Append(b, v, size);
     return *this;
   }
 };

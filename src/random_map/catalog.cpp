@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <set>
 
-#include "ascii.h"
+#include "base/ascii.h"
 
 namespace qv::random_map {
 namespace {

@@ -9,9 +9,9 @@
 #include <string_view>
 #include <vector>
 
+#include "game_data/resources.h"
 #include "random_map/footprint.h"
 #include "random_map/heroes.h"
-#include "random_map/resources.h"
 
 namespace qv::random_map {
 

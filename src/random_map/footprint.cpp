@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "random_map/little_endian.h"
+#include "base/little_endian.h"
 
 namespace qv::random_map {
 namespace {
@@ -33,11 +33,11 @@ struct Bits {
 bool ParseFootprint(const std::vector<uint8_t>& d, Footprint& fp) {
   if (d.size() <= 8) return false;
   // Version 3 brought a flag that tells in which of two ways the entry cells are stored.
-  const int version = ReadU16(&d[0]);
-  const bool has_edges = version >= 3 && ReadU16(&d[3]) != 0;
+  const int version = le::ReadU16(&d[0]);
+  const bool has_edges = version >= 3 && le::ReadU16(&d[3]) != 0;
   const size_t size_at = version >= 3 ? 5 : 3;
-  const int w = ReadU16(&d[size_at]);
-  const int h = ReadU16(&d[size_at + 2]);
+  const int w = le::ReadU16(&d[size_at]);
+  const int h = le::ReadU16(&d[size_at + 2]);
   if (w == 0 || w > kMaxSide || h == 0 || h > kMaxSide) return false;
   fp.w = w;
   fp.h = h;
@@ -90,9 +90,9 @@ bool ParseFootprint(const std::vector<uint8_t>& d, Footprint& fp) {
     p += 2;
     for (int i = 0; i < 3; ++i) {
       if (p > d.size() || d.size() - p < 4) return false;
-      const size_t length = ReadU16(&d[p + 2]);
+      const size_t length = le::ReadU16(&d[p + 2]);
       if (d.size() - p < 4 + length) return false;
-      fp.kind_ids[i] = ReadU16(&d[p]);
+      fp.kind_ids[i] = le::ReadU16(&d[p]);
       fp.kind[i].assign(reinterpret_cast<const char*>(d.data()) + p + 4, length);
       p += 4 + length;
     }

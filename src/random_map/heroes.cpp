@@ -4,8 +4,8 @@
 #include <array>
 #include <optional>
 
-#include "ascii.h"
-#include "random_map/little_endian.h"
+#include "base/ascii.h"
+#include "base/little_endian.h"
 
 namespace qv::random_map {
 namespace {
@@ -39,10 +39,10 @@ class Executable {
   }
 
   uint16_t U16(uint64_t at) const {
-    return d_.size() >= 2 && at <= d_.size() - 2 ? ReadU16(&d_[at]) : 0;
+    return d_.size() >= 2 && at <= d_.size() - 2 ? le::ReadU16(&d_[at]) : 0;
   }
   uint32_t U32(uint64_t at) const {
-    return d_.size() >= 4 && at <= d_.size() - 4 ? ReadU32(&d_[at]) : 0;
+    return d_.size() >= 4 && at <= d_.size() - 4 ? le::ReadU32(&d_[at]) : 0;
   }
 
   // Where the loaded image has a byte of the file; 0 when nowhere.

@@ -5,10 +5,10 @@
 #include <optional>
 #include <utility>
 
-#include "ascii.h"
+#include "base/ascii.h"
+#include "base/little_endian.h"
+#include "game_data/resources.h"
 #include "random_map/catalog.h"
-#include "random_map/little_endian.h"
-#include "random_map/resources.h"
 #include "random_map/template_library.h"
 
 namespace qv::random_map {
@@ -85,7 +85,7 @@ class RulesReader {
   uint8_t U8() { return payload_[at_++]; }
   uint16_t U16() {
     Skip(2);
-    return ReadU16(&payload_[at_ - 2]);
+    return le::ReadU16(&payload_[at_ - 2]);
   }
   // False when the payload ends inside the text.
   bool Text(std::string& text) {

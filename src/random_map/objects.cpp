@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "random_map/little_endian.h"
+#include "base/little_endian.h"
 #include "random_map/scenario.h"
 
 namespace qv::random_map {
@@ -28,18 +28,18 @@ bool AppendObjects(uint16_t size, int32_t levels, std::span<const MapObject> obj
                    [&](const MapObject& object) { return Valid(object, size, levels); })) {
     return false;
   }
-  AppendLE(bytes, static_cast<uint32_t>(objects.size()), 4);
+  le::Append(bytes, static_cast<uint32_t>(objects.size()), 4);
   for (const MapObject& object : objects) {
-    AppendLE(bytes, static_cast<uint32_t>(object.row), 4);
-    AppendLE(bytes, static_cast<uint32_t>(object.column), 4);
-    AppendLE(bytes, static_cast<uint32_t>(object.level), 4);
-    AppendLE(bytes, object.army, 1);
+    le::Append(bytes, static_cast<uint32_t>(object.row), 4);
+    le::Append(bytes, static_cast<uint32_t>(object.column), 4);
+    le::Append(bytes, static_cast<uint32_t>(object.level), 4);
+    le::Append(bytes, object.army, 1);
     if (!object.army) {
-      AppendString(bytes, object.model);
-      AppendLE(bytes, 0, 2);
+      le::AppendString(bytes, object.model);
+      le::Append(bytes, 0, 2);
       for (const ObjectKind& kind : object.kind) {
-        AppendLE(bytes, kind.id, 2);
-        AppendString(bytes, kind.name);
+        le::Append(bytes, kind.id, 2);
+        le::AppendString(bytes, kind.name);
       }
     }
     bytes.insert(bytes.end(), object.body.begin(), object.body.end());

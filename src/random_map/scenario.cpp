@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "random_map/little_endian.h"
+#include "base/little_endian.h"
 #include "random_map/map_settings.h"
 
 namespace qv::random_map {
@@ -28,22 +28,22 @@ void AppendZeros(std::vector<uint8_t>& bytes, size_t n) {
 }
 
 void AppendRewards(std::vector<uint8_t>& bytes, const std::vector<uint16_t>& artifacts) {
-  AppendLE(bytes, 0, 2);
-  AppendLE(bytes, !artifacts.empty(), 1);
-  AppendLE(bytes, 0xFFFF, 2);
+  le::Append(bytes, 0, 2);
+  le::Append(bytes, !artifacts.empty(), 1);
+  le::Append(bytes, 0xFFFF, 2);
   if (artifacts.empty()) return;
-  AppendLE(bytes, static_cast<uint32_t>(artifacts.size()), 2);
+  le::Append(bytes, static_cast<uint32_t>(artifacts.size()), 2);
   for (uint16_t id : artifacts) {
-    AppendLE(bytes, 0, 2);
-    AppendString(bytes, "artifact");
-    AppendLE(bytes, id, 2);
-    AppendLE(bytes, 1, 4);
+    le::Append(bytes, 0, 2);
+    le::AppendString(bytes, "artifact");
+    le::Append(bytes, id, 2);
+    le::Append(bytes, 1, 4);
   }
 }
 
 void AppendArtifactSet(std::vector<uint8_t>& bytes, uint8_t fill) {
-  AppendLE(bytes, 0, 2);
-  AppendLE(bytes, kArtifactBits, 2);
+  le::Append(bytes, 0, 2);
+  le::Append(bytes, kArtifactBits, 2);
   bytes.insert(bytes.end(), kArtifactBits / 8, fill);
 }
 
@@ -55,33 +55,33 @@ bool EncodeScenarioRules(const ScenarioRules& rules, std::vector<uint8_t>& outpu
   if (!Valid(rules)) return false;
   const uint32_t n = static_cast<uint32_t>(rules.players.size());
   std::vector<uint8_t> bytes;
-  AppendLE(bytes, kFormatVersion, 4);
-  AppendLE(bytes, rules.size, 2);
-  AppendLE(bytes, rules.levels, 1);
-  AppendLE(bytes, rules.terrain_seed, 4);
-  AppendLE(bytes, n, 1);
+  le::Append(bytes, kFormatVersion, 4);
+  le::Append(bytes, rules.size, 2);
+  le::Append(bytes, rules.levels, 1);
+  le::Append(bytes, rules.terrain_seed, 4);
+  le::Append(bytes, n, 1);
   for (uint32_t i = 0; i < n; ++i) {
-    AppendLE(bytes, i, 1);
-    AppendLE(bytes, rules.players[i].human, 1);
+    le::Append(bytes, i, 1);
+    le::Append(bytes, rules.players[i].human, 1);
     AppendZeros(bytes, 2);
-    AppendLE(bytes, rules.players[i].faction_mask, 1);
+    le::Append(bytes, rules.players[i].faction_mask, 1);
   }
-  AppendString(bytes, rules.title);
-  AppendLE(bytes, 1, 1);
-  AppendString(bytes, rules.description);
+  le::AppendString(bytes, rules.title);
+  le::Append(bytes, 1, 1);
+  le::AppendString(bytes, rules.description);
   AppendZeros(bytes, 2);
 
   std::vector<uint8_t> teams = rules.teams;
   if (teams.empty()) {
     for (uint32_t i = 0; i < n; ++i) teams.push_back(static_cast<uint8_t>(1 << i));
   }
-  AppendLE(bytes, static_cast<uint32_t>(teams.size()), 1);
+  le::Append(bytes, static_cast<uint32_t>(teams.size()), 1);
   bytes.insert(bytes.end(), teams.begin(), teams.end());
-  AppendLE(bytes, 0x00010000, 4);
+  le::Append(bytes, 0x00010000, 4);
   AppendZeros(bytes, 12);
 
   for (const auto& artifacts : rules.obelisk_artifacts) AppendRewards(bytes, artifacts);
-  for (uint32_t i = 0; i < n; ++i) AppendLE(bytes, i, 3);
+  for (uint32_t i = 0; i < n; ++i) le::Append(bytes, i, 3);
   AppendZeros(bytes, 4);
   AppendArtifactSet(bytes, 0xFF);
   AppendArtifactSet(bytes, 0);

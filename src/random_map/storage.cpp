@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <system_error>
 
-#include "ascii.h"
+#include "base/ascii.h"
 #include "platform/descriptors.h"
 #include "platform/replacement.h"
 

@@ -5,7 +5,7 @@
 #include <optional>
 #include <utility>
 
-#include "ascii.h"
+#include "base/ascii.h"
 #include "random_map/map_settings.h"
 
 namespace qv::random_map {

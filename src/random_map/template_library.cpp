@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "ascii.h"
+#include "base/ascii.h"
 #include "random_map/map_settings.h"
 
 namespace qv::random_map {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "random_map/little_endian.h"
+#include "base/little_endian.h"
 #include "random_map/map_settings.h"
 
 namespace qv::random_map {
@@ -21,24 +21,24 @@ bool Valid(const Tile& tile) {
 }
 
 void AppendTile(const Tile& tile, std::vector<uint8_t>& bytes) {
-  AppendLE(bytes, tile.terrain, 1);
-  AppendLE(bytes, tile.subtype, 1);
-  AppendLE(bytes, tile.road, 1);
-  AppendLE(bytes, tile.rock, 1);
-  AppendLE(bytes, tile.rock_transition, 1);
-  AppendLE(bytes, tile.visibility, 4);
-  AppendLE(bytes, static_cast<uint32_t>(tile.terrain_transitions.size()), 1);
+  le::Append(bytes, tile.terrain, 1);
+  le::Append(bytes, tile.subtype, 1);
+  le::Append(bytes, tile.road, 1);
+  le::Append(bytes, tile.rock, 1);
+  le::Append(bytes, tile.rock_transition, 1);
+  le::Append(bytes, tile.visibility, 4);
+  le::Append(bytes, static_cast<uint32_t>(tile.terrain_transitions.size()), 1);
   for (const TerrainTransition& transition : tile.terrain_transitions) {
-    AppendLE(bytes, transition.terrain, 1);
-    AppendLE(bytes, transition.subtype, 1);
-    AppendLE(bytes, transition.mask, 2);
-    AppendLE(bytes, transition.mask_set, 1);
+    le::Append(bytes, transition.terrain, 1);
+    le::Append(bytes, transition.subtype, 1);
+    le::Append(bytes, transition.mask, 2);
+    le::Append(bytes, transition.mask_set, 1);
   }
-  AppendLE(bytes, static_cast<uint32_t>(tile.road_transitions.size()), 1);
+  le::Append(bytes, static_cast<uint32_t>(tile.road_transitions.size()), 1);
   for (const RoadTransition& transition : tile.road_transitions) {
-    AppendLE(bytes, transition.road, 1);
-    AppendLE(bytes, transition.mask, 2);
-    AppendLE(bytes, transition.mask_set, 1);
+    le::Append(bytes, transition.road, 1);
+    le::Append(bytes, transition.mask, 2);
+    le::Append(bytes, transition.mask_set, 1);
   }
 }
 

@@ -4,13 +4,13 @@
 #include <utility>
 #include <vector>
 
+#include "base/scoped_value.h"
 #include "platform/clock.h"
-#include "runtime/faults.h"
-#include "runtime/hle/hle.h"
-#include "runtime/log.h"
-#include "runtime/process.h"
-#include "runtime/scoped_value.h"
-#include "runtime/thread.h"
+#include "runtime/imports/hle.h"
+#include "runtime/process/log.h"
+#include "runtime/process/process.h"
+#include "runtime/threads/faults.h"
+#include "runtime/threads/thread.h"
 
 namespace recomp {
 namespace {

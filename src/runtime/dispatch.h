@@ -4,8 +4,8 @@
 
 #include <cstdint>
 
-#include "runtime/ctx.h"
-#include "runtime/guest_base.h"
+#include "runtime/cpu/ctx.h"
+#include "runtime/memory/guest_base.h"
 
 namespace recomp {
 

@@ -10,10 +10,10 @@
 #include <cstdint>
 #include <type_traits>
 
-#include "runtime/ctx.h"
+#include "runtime/cpu/ctx.h"
+#include "runtime/cpu/flags.h"
 #include "runtime/dispatch.h"
-#include "runtime/flags.h"
-#include "runtime/guest_base.h"
+#include "runtime/memory/guest_base.h"
 #include "runtime/x87/fast_run.h"
 
 // Locals that an operation changes stay in host registers only if it is expanded in place.

@@ -10,10 +10,11 @@
 #include <string>
 #include <vector>
 
+#include "hle/kernel32/connect.h"
 #include "platform/host_process.h"
 #include "run_command.h"
-#include "runtime/hle/hle.h"
-#include "runtime/process.h"
+#include "runtime/imports/hle.h"
+#include "runtime/process/process.h"
 #include "temp_folder.h"
 
 namespace recomp {
@@ -51,6 +52,7 @@ int RunGuest(const std::string& test) {
   const GameConfig config{.id = "qv", .guest_dir = "C:\\Tests", .exe_name = "guest_tests.exe"};
   const std::filesystem::path exe = GUEST_TESTS;
   platform::KeepGlobalsAtExit();
+  hle::ConnectKernel32();
   return static_cast<int>(RunProcess(config, exe, exe.parent_path(), ""));
 }
 

@@ -9,7 +9,7 @@
 #include <thread>
 #include <vector>
 
-#include "ascii.h"
+#include "base/ascii.h"
 #include "temp_folder.h"
 
 namespace fs = std::filesystem;

@@ -4,9 +4,9 @@
 
 #include <functional>
 
+#include "game_data/resources.h"
 #include "random_map/bodies.h"
 #include "random_map/map_reader.h"
-#include "random_map/resources.h"
 
 namespace qv::random_map {
 namespace {

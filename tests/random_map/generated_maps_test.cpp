@@ -6,10 +6,10 @@
 #include <fstream>
 #include <thread>
 
+#include "game_data/resources.h"
 #include "random_map/generator.h"
 #include "random_map/map_reader.h"
 #include "random_map/map_settings.h"
-#include "random_map/resources.h"
 #include "random_map/synthetic_catalog.h"
 #include "random_map/templates_shipped.h"
 #include "run_command.h"

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 
+#include "game_data/resources.h"
 #include "random_map/catalog.h"
 #include "random_map/container.h"
 #include "random_map/generator.h"
-#include "random_map/resources.h"
 #include "random_map/synthetic_catalog.h"
 #include "random_map/template_library.h"
 #include "random_map/templates_shipped.h"

@@ -3,8 +3,8 @@
 
 #include <stdexcept>
 
-#include "runtime/guest_alloc.h"
-#include "runtime/guest_memory.h"
+#include "runtime/memory/guest_alloc.h"
+#include "runtime/memory/guest_memory.h"
 
 namespace recomp::test {
 

@@ -1,4 +1,4 @@
-#include "runtime/hle/com.h"
+#include "runtime/imports/com.h"
 
 #include <gtest/gtest.h>
 

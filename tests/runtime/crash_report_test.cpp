@@ -17,7 +17,7 @@
 #include "platform/host_thread.h"
 #include "platform/virtual_memory.h"
 #include "runtime/guest_process.h"
-#include "runtime/log.h"
+#include "runtime/process/log.h"
 
 namespace recomp {
 namespace {

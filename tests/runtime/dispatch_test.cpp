@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "runtime/guest_process.h"
-#include "runtime/hle/hle.h"
+#include "runtime/imports/hle.h"
 #include "runtime/lifted.h"
 
 namespace recomp {

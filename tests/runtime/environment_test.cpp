@@ -1,12 +1,12 @@
-#include "runtime/environment.h"
+#include "runtime/process/environment.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
 #include "platform/host_process.h"
-#include "runtime/log.h"
-#include "runtime/process.h"
+#include "runtime/process/log.h"
+#include "runtime/process/process.h"
 #include "temp_folder.h"
 
 namespace recomp {

@@ -1,4 +1,4 @@
-#include "runtime/guest_alloc.h"
+#include "runtime/memory/guest_alloc.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>

@@ -1,4 +1,4 @@
-#include "runtime/guest_memory.h"
+#include "runtime/memory/guest_memory.h"
 
 #include <gtest/gtest.h>
 #include <inttypes.h>

@@ -6,11 +6,12 @@
 #include <string>
 #include <utility>
 
+#include "hle/kernel32/connect.h"
 #include "platform/host_process.h"
-#include "runtime/hle/kernel32/heap.h"
-#include "runtime/log.h"
-#include "runtime/process.h"
-#include "runtime/process_start.h"
+#include "runtime/memory/heaps.h"
+#include "runtime/process/log.h"
+#include "runtime/process/process.h"
+#include "runtime/process/process_start.h"
 #include "temp_folder.h"
 
 namespace recomp {
@@ -96,6 +97,7 @@ GuestProcess::GuestProcess(std::vector<LiftedFn> functions) {
     InitDispatch();
   } else {
     MakeProcess();
+    hle::ConnectKernel32();
     FurnishGuest();
   }
   EnterThread(CreateGuestThread(0));

@@ -22,8 +22,8 @@
 #include <vector>
 
 #include "runtime/dispatch.h"
-#include "runtime/hle/hle.h"
-#include "runtime/thread.h"
+#include "runtime/imports/hle.h"
+#include "runtime/threads/thread.h"
 
 namespace recomp {
 

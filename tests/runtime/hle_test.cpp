@@ -1,4 +1,4 @@
-#include "runtime/hle/hle.h"
+#include "runtime/imports/hle.h"
 
 #include <gtest/gtest.h>
 
@@ -10,9 +10,10 @@
 #include <thread>
 #include <vector>
 
+#include "hle/buffers.h"
 #include "runtime/guest_process.h"
-#include "runtime/log.h"
-#include "runtime/process.h"
+#include "runtime/process/log.h"
+#include "runtime/process/process.h"
 
 namespace recomp::hle {
 namespace {

@@ -1,4 +1,4 @@
-#include "runtime/lazy_mem.h"
+#include "runtime/memory/lazy_mem.h"
 
 #include <gtest/gtest.h>
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "runtime/guest_process.h"
-#include "runtime/hle/hle.h"
+#include "runtime/imports/hle.h"
 
 namespace recomp::hle {
 namespace {

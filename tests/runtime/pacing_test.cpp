@@ -1,4 +1,4 @@
-#include "runtime/pacing.h"
+#include "runtime/process/pacing.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // The whole way from an executable file to its entry point, with a small file of our own.
-#include "runtime/process.h"
+#include "runtime/process/process.h"
 
 #include <gtest/gtest.h>
 
@@ -8,13 +8,14 @@
 #include <string>
 #include <vector>
 
+#include "hle/kernel32/connect.h"
+#include "hle/kernel32/files.h"
 #include "runtime/dispatch.h"
-#include "runtime/hle/hle.h"
-#include "runtime/hle/kernel32/files.h"
-#include "runtime/hle/kernel32/heap.h"
+#include "runtime/imports/hle.h"
 #include "runtime/lifted.h"
+#include "runtime/memory/heaps.h"
 #include "runtime/pe_builder.h"
-#include "runtime/thread.h"
+#include "runtime/threads/thread.h"
 #include "runtime/x87/run.h"
 #include "temp_folder.h"
 
@@ -111,6 +112,7 @@ class ProcessStart : public testing::Test {
   uint32_t Run() {
     const std::string path = folder / "game.exe";
     exe.Write(path);
+    hle::ConnectKernel32();
     return RunProcess(config, path, folder.path(), "");
   }
 

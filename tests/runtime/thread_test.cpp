@@ -1,4 +1,4 @@
-#include "runtime/thread.h"
+#include "runtime/threads/thread.h"
 
 #include <gtest/gtest.h>
 #include <xmmintrin.h>
@@ -9,7 +9,7 @@
 #include <string>
 
 #include "runtime/guest_process.h"
-#include "runtime/process.h"
+#include "runtime/process/process.h"
 
 namespace recomp {
 namespace {

@@ -1,4 +1,4 @@
-#include "start_options.h"
+#include "start/start_options.h"
 
 #include <gtest/gtest.h>
 

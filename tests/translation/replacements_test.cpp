@@ -4,10 +4,11 @@
 #include <functional>
 #include <map>
 
+#include "hle/kernel32/connect.h"
 #include "platform/host_process.h"
 #include "runtime/dispatch.h"
-#include "runtime/process.h"
-#include "runtime/thread.h"
+#include "runtime/process/process.h"
+#include "runtime/threads/thread.h"
 #include "temp_folder.h"
 
 namespace recomp {
@@ -44,6 +45,7 @@ uint32_t Play() {
   const test::TempFolder home;
   ::setenv("XDG_DATA_HOME", home.path().c_str(), 1);
   const GameConfig config{.id = "qv", .guest_dir = "C:\\Varnholt", .exe_name = "varnholt.exe"};
+  hle::ConnectKernel32();
   return RunProcess(config, GAME_DIR "/varnholt.exe", GAME_DIR, "");
 }
 

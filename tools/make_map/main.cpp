@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "ascii.h"
+#include "base/ascii.h"
 #include "make_map/picture.h"
 #include "random_map/catalog.h"
 #include "random_map/generator.h"

@@ -5,12 +5,12 @@
 #include <unordered_map>
 #include <utility>
 
+#include "base/little_endian.h"
 #include "random_map/bodies.h"
 #include "random_map/footprint.h"
 #include "random_map/generator/models.h"
 #include "random_map/generator/state.h"
 #include "random_map/heroes.h"
-#include "random_map/little_endian.h"
 
 namespace qv::random_map {
 
@@ -130,8 +130,8 @@ Object Generator::MakeMonster(int32_t level, Cell cell) const {
   const auto high = static_cast<uint32_t>(std::lround(((kOwn[level] * 1.2) * scale) * kPeasant));
   if (o.body.size() < kBounds) throw Failure{"a random monster's body"};
   o.body.resize(o.body.size() - kBounds);
-  AppendLE(o.body, low, 4);
-  AppendLE(o.body, high, 4);
+  le::Append(o.body, low, 4);
+  le::Append(o.body, high, 4);
   return o;
 }
 

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <deque>
 
-#include "ascii.h"
+#include "base/ascii.h"
 #include "random_map/catalog.h"
 #include "random_map/generator/state.h"
 

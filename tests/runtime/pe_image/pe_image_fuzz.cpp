@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <string>
 
-#include "runtime/guest_memory.h"
-#include "runtime/pe_image.h"
+#include "runtime/images/pe_image.h"
+#include "runtime/memory/guest_memory.h"
 
 using namespace recomp;
 

@@ -1,4 +1,4 @@
-#include "runtime/pe_image.h"
+#include "runtime/images/pe_image.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "run_command.h"
-#include "runtime/guest_memory.h"
+#include "runtime/memory/guest_memory.h"
 #include "runtime/pe_builder.h"
 #include "temp_folder.h"
 

@@ -1,0 +1,278 @@
+#include "game_data/resources.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <map>
+#include <utility>
+
+#include "base/ascii.h"
+#include "base/little_endian.h"
+
+namespace qv::random_map {
+namespace {
+
+// The game's archives, the one that counts most first. The expansions' are often missing.
+constexpr std::string_view kOrder[] = {"new.qvr",
+                                       "x2_updates.qvr",
+                                       "x2_override.qvr",
+                                       "brenlow_updates.qvr",
+                                       "brenlow_override.qvr",
+                                       "updates.qvr",
+                                       "text.qvr",
+                                       "music.qvr",
+                                       "movies.qvr",
+                                       "x2.qvr",
+                                       "brenlow.qvr",
+                                       "varnholt.qvr"};
+
+constexpr uint8_t kMagic[] = {'Q', 'V', 'R', 5};
+
+struct FileCloser {
+  void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using File = std::unique_ptr<std::FILE, FileCloser>;
+
+bool IsGzip(const uint8_t* in, size_t size) {
+  return size >= 2 && in[0] == 0x1F && in[1] == 0x8B;
+}
+
+// The directory at the end of an archive, read from the file piece by piece. Each operation returns
+// false, and leaves the position, when the file ends too early.
+class Directory {
+ public:
+  Directory(std::FILE* file, size_t size) : file_(file), left_(size) {}
+
+  bool U32(uint32_t& value) {
+    if (!Need(4)) return false;
+    value = le::ReadU32(&data_[pos_]);
+    pos_ += 4;
+    return true;
+  }
+
+  bool String(std::string& value) {
+    if (!Need(2)) return false;
+    const size_t length = le::ReadU16(&data_[pos_]);
+    if (!Need(2 + length)) return false;
+    value.assign(reinterpret_cast<const char*>(&data_[pos_ + 2]), length);
+    pos_ += 2 + length;
+    return true;
+  }
+
+  bool Skip(size_t count) {
+    if (!Need(count)) return false;
+    pos_ += count;
+    return true;
+  }
+
+ private:
+  bool Need(size_t count) {
+    const size_t have = data_.size() - pos_;
+    if (have >= count) return true;
+    const size_t missing = count - have;
+    if (missing > left_) return false;
+    const size_t more = std::min(left_, std::max(missing, size_t{65536}));
+    const size_t old = data_.size();
+    data_.resize(old + more);
+    left_ -= more;
+    return std::fread(&data_[old], 1, more, file_) == more;
+  }
+
+  std::FILE* file_;
+  size_t left_;  // Bytes of the directory that are still in the file alone.
+  std::vector<uint8_t> data_;
+  size_t pos_ = 0;
+};
+
+}  // namespace
+
+struct Resources::Archive {
+  struct Entry {
+    uint32_t offset = 0;
+    uint32_t packed = 0;
+    std::string alias;  // Lower-case name of the resource that this one stands for.
+    std::string spelling;
+  };
+
+  File file;
+  uint64_t size = 0;
+  std::map<std::string, Entry, std::less<>> entries;  // By lower-case name.
+
+  // Returns what is wrong with the archive; nothing when it could be read.
+  std::string_view ReadDirectory();
+  bool ReadStored(const Entry& entry, size_t count, std::vector<uint8_t>& out) const;
+};
+
+std::string_view Resources::Archive::ReadDirectory() {
+  uint8_t head[8];
+  if (std::fread(head, 1, sizeof head, file.get()) != sizeof head ||
+      std::memcmp(head, kMagic, sizeof kMagic) != 0) {
+    return " is not a Varnholt archive";
+  }
+  const uint32_t start = le::ReadU32(head + 4);
+  const long end = std::fseek(file.get(), 0, SEEK_END) == 0 ? std::ftell(file.get()) : -1;
+  if (end < 0 || end > INT32_MAX || start >= static_cast<uint64_t>(end) ||
+      std::fseek(file.get(), static_cast<long>(start), SEEK_SET) != 0) {
+    return ": no directory";
+  }
+  size = static_cast<uint64_t>(end);
+  Directory directory(file.get(), size - start);
+  uint32_t count = 0;
+  if (!directory.U32(count)) return ": unreadable directory";
+  for (uint32_t i = 0; i < count; ++i) {
+    Entry entry;
+    std::string unused;
+    const bool whole = directory.U32(entry.offset) && directory.U32(entry.packed) &&
+                       directory.Skip(8) && directory.String(entry.spelling) &&
+                       directory.String(unused) && directory.String(entry.alias);
+    if (!whole) return ": bad directory";
+    entry.alias = ascii::Lower(entry.alias);
+    std::string key = ascii::Lower(entry.spelling);
+    entries.try_emplace(std::move(key), std::move(entry));
+    directory.Skip(4);  // The last entry may lack these bytes.
+  }
+  return {};
+}
+
+bool Resources::Archive::ReadStored(const Entry& entry, size_t count,
+                                    std::vector<uint8_t>& out) const {
+  // Checked before the bytes are allocated: a damaged directory may ask for gigabytes.
+  if (count != 0 && uint64_t{entry.offset} + count > size) return false;
+  if (std::fseek(file.get(), static_cast<long>(entry.offset), SEEK_SET) != 0) return false;
+  out.resize(count);
+  return std::fread(out.data(), 1, count, file.get()) == count;
+}
+
+Resources::Resources() = default;
+Resources::~Resources() = default;
+
+bool Resources::Open(const PathOf& path_of, std::string* error) {
+  const auto fail = [error](std::string message) {
+    if (error) *error = std::move(message);
+    return false;
+  };
+  archives_.clear();
+  for (const std::string_view name : kOrder) {
+    auto archive = std::make_unique<Archive>();
+    archive->file.reset(std::fopen(path_of("data/" + std::string(name)).c_str(), "rb"));
+    if (!archive->file) continue;
+    const std::string_view fault = archive->ReadDirectory();
+    if (!fault.empty()) return fail(std::string(name) + std::string(fault));
+    archives_.push_back(std::move(archive));
+  }
+  if (archives_.empty()) return fail("no game archives in " + path_of("data/"));
+  return true;
+}
+
+bool Resources::Open(const std::string& data_dir, std::string* error) {
+  return Open([&](const std::string& path) { return data_dir + "/" + path.substr(5); }, error);
+}
+
+bool Resources::Read(std::string_view name, std::vector<uint8_t>& out, size_t limit) const {
+  std::string key = ascii::Lower(name);
+  // An alias may lead to another one, and a damaged archive's may lead in a circle.
+  for (int lookup = 0; lookup < 8; ++lookup) {
+    const Archive* archive = nullptr;
+    const Archive::Entry* entry = nullptr;
+    for (const auto& candidate : archives_) {
+      if (const auto it = candidate->entries.find(key); it != candidate->entries.end()) {
+        archive = candidate.get();
+        entry = &it->second;
+        break;
+      }
+    }
+    if (!entry) return false;
+    if (!entry->alias.empty()) {
+      key = entry->alias;
+      continue;
+    }
+    // A little more than the limit, so that the start of a compressed resource usually suffices.
+    size_t count = entry->packed;
+    if (limit != 0 && limit < count) count = std::min(count, limit + 4096);
+    std::vector<uint8_t> stored;
+    if (!archive->ReadStored(*entry, count, stored)) return false;
+    if (IsGzip(stored.data(), stored.size())) {
+      if (Gunzip(stored.data(), stored.size(), out, limit)) return true;
+      return count < entry->packed && archive->ReadStored(*entry, entry->packed, stored) &&
+             Gunzip(stored.data(), stored.size(), out, limit);
+    }
+    if (limit != 0 && stored.size() > limit) stored.resize(limit);
+    out = std::move(stored);
+    return true;
+  }
+  return false;
+}
+
+std::vector<std::string> Resources::Names(std::string_view prefix) const {
+  std::vector<std::string> names;
+  for (const auto& archive : archives_) {
+    for (auto it = archive->entries.lower_bound(prefix);
+         it != archive->entries.end() && it->first.starts_with(prefix); ++it) {
+      names.push_back(it->first);
+    }
+  }
+  std::sort(names.begin(), names.end());
+  names.erase(std::unique(names.begin(), names.end()), names.end());
+  return names;
+}
+
+std::string Resources::Spelling(std::string_view lower_name) const {
+  for (const auto& archive : archives_) {
+    const auto it = archive->entries.find(lower_name);
+    if (it != archive->entries.end()) return it->second.spelling;
+  }
+  return {};
+}
+
+bool Gunzip(const uint8_t* in, size_t size, std::vector<uint8_t>& out, size_t limit) {
+  constexpr size_t kStep = 32768;
+  constexpr int kGzipOnly = 15 + 16;
+  out.clear();
+  size_t pos = 0;
+  while (pos < size) {
+    z_stream stream{};
+    if (inflateInit2(&stream, kGzipOnly) != Z_OK) return false;
+    const std::unique_ptr<z_stream, int (*)(z_stream*)> end(&stream, inflateEnd);
+    stream.next_in = const_cast<uint8_t*>(in + pos);
+    stream.avail_in = static_cast<uInt>(size - pos);
+    int result = Z_OK;
+    while (result != Z_STREAM_END) {
+      uint8_t step[kStep];
+      stream.next_out = step;
+      stream.avail_out = kStep;
+      result = inflate(&stream, Z_NO_FLUSH);
+      if (result != Z_OK && result != Z_STREAM_END) return false;
+      out.insert(out.end(), step, step + (kStep - stream.avail_out));
+      if (limit != 0 && out.size() >= limit) return true;
+      if (result == Z_OK && stream.avail_in == 0 && stream.avail_out != 0) return false;
+    }
+    pos = size - stream.avail_in;
+    if (!IsGzip(in + pos, size - pos)) break;
+  }
+  return true;
+}
+
+std::vector<std::vector<std::string>> ReadTable(const std::vector<uint8_t>& d) {
+  std::vector<std::vector<std::string>> rows;
+  if (d.size() < 4) return rows;
+  size_t pos = 4;
+  for (uint32_t row_count = le::ReadU32(d.data()); row_count > 0; --row_count) {
+    if (d.size() - pos < 2) return rows;
+    const size_t cell_count = le::ReadU16(&d[pos]);
+    pos += 2;
+    auto& row = rows.emplace_back();
+    for (size_t i = 0; i < cell_count; ++i) {
+      if (d.size() - pos < 2) break;
+      const size_t length = le::ReadU16(&d[pos]);
+      pos += 2;
+      if (d.size() - pos < length) return rows;
+      row.emplace_back(reinterpret_cast<const char*>(d.data()) + pos, length);
+      pos += length;
+    }
+  }
+  return rows;
+}
+
+}  // namespace qv::random_map
