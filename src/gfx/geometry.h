@@ -1,0 +1,60 @@
+// Coordinates, and the ways between them. A place on the screen is told in one of four units:
+//
+//   window points   what SDL's pointer events give
+//   output pixels   the window's drawable pixels; more than its points on a dense display
+//   frame pixels    the game's own picture, which is fitted into the output and may be zoomed
+//   picture pixels  of a picture of ours over the frame; its density says how many make a frame
+//   pixel
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+namespace recomp::gfx {
+
+// Without its right column and its bottom row.
+struct Rect {
+  int32_t left = 0, top = 0, right = 0, bottom = 0;
+
+  constexpr int32_t width() const { return right - left; }
+  constexpr int32_t height() const { return bottom - top; }
+  constexpr bool empty() const { return left >= right || top >= bottom; }
+
+  friend bool operator==(const Rect&, const Rect&) = default;
+};
+
+constexpr Rect Intersection(const Rect& a, const Rect& b) {
+  return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+          std::min(a.bottom, b.bottom)};
+}
+
+// The smallest rectangle around both; an empty one adds nothing.
+constexpr Rect Union(const Rect& a, const Rect& b) {
+  if (a.empty()) return b;
+  if (b.empty()) return a;
+  return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
+          std::max(a.bottom, b.bottom)};
+}
+
+struct RectF {
+  float l = 0, t = 0, r = 0, b = 0;
+
+  friend bool operator==(const RectF&, const RectF&) = default;
+};
+
+// The part of the frame that is shown, in fractions of its width and height.
+struct View {
+  float x = 0, y = 0, w = 1, h = 1;
+
+  constexpr bool Zoomed() const { return w < 1 || h < 1; }
+
+  friend bool operator==(const View&, const View&) = default;
+};
+
+// A frame centred in an output at its own aspect ratio. Without a size it gets the whole output.
+Rect FitRectIn(int src_w, int src_h, int dst_w, int dst_h);
+
+// What the whole frame covers when the view fills `fit`.
+RectF ZoomedRect(const Rect& fit, const View& view);
+
+}  // namespace recomp::gfx

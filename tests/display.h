@@ -1,0 +1,94 @@
+// An X server of the test's own, so that tests with windows run side by side. While it exists, the
+// test's own SDL and the programs that it starts (xdotool among them) use it.
+#pragma once
+
+#include <stdlib.h>
+
+#include <cstdint>
+#include <cstring>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "child.h"
+#include "file_contents.h"
+#include "run_command.h"
+#include "temp_folder.h"
+#include "wait_until.h"
+
+namespace recomp::test {
+
+struct Screenshot {
+  int w = 0, h = 0;
+  std::vector<uint32_t> argb;
+
+  uint32_t Rgb(int x, int y) const { return argb.at(static_cast<size_t>(y) * w + x) & 0xFFFFFF; }
+};
+
+class Display {
+ public:
+  explicit Display(int w = 1280, int h = 1024)
+      : w_(w),
+        h_(h),
+        server_("Xvfb -displayfd 1 -screen 0 " + std::to_string(w) + "x" + std::to_string(h) +
+                "x24 -nolisten tcp -noreset -fbdir '" + folder_.path().string() + "' >'" +
+                folder_ / "number" + "' 2>/dev/null") {
+    std::string number;
+    if (!WaitUntil([&] { return (number = Contents(folder_ / "number")).ends_with('\n'); })) {
+      throw std::runtime_error("no virtual display could be started");
+    }
+    number.pop_back();
+    name_ = ":" + number;
+    ::setenv("DISPLAY", name_.c_str(), 1);
+    ::unsetenv("WAYLAND_DISPLAY");
+    // Mesa's software driver, whatever else the machine has.
+    for (const char* file : {"lvp_icd.x86_64.json", "lvp_icd.json"}) {
+      const std::string driver = std::string("/usr/share/vulkan/icd.d/") + file;
+      if (std::filesystem::exists(driver)) ::setenv("VK_ICD_FILENAMES", driver.c_str(), 1);
+    }
+  }
+  ~Display() {
+    window_manager_.reset();
+    server_.Signal(SIGTERM);  // so that it takes its socket along
+    server_.Wait();
+  }
+
+  const std::string& name() const { return name_; }
+
+  // Without one, windows get no focus and cannot be minimised or made full screen.
+  void StartWindowManager() {
+    const std::string ready = folder_ / "managed";
+    window_manager_.emplace("env HOME='" + folder_.path().string() +
+                            "' openbox --sm-disable --startup 'touch " + ready +
+                            "' >/dev/null 2>&1");
+    if (!WaitUntil([&] { return std::filesystem::exists(ready); })) {
+      throw std::runtime_error("no window manager could be started");
+    }
+  }
+
+  // What the screen shows. The server keeps it in a file, whose last bytes are the pixels.
+  Screenshot Capture() const {
+    const std::string file = Contents(ScreenFile());
+    Screenshot shot{w_, h_, std::vector<uint32_t>(static_cast<size_t>(w_) * h_)};
+    const size_t size = 4 * shot.argb.size();
+    std::memcpy(shot.argb.data(), &file.at(file.size() - size), size);
+    return shot;
+  }
+
+  // The same as a picture file, to look at.
+  void Save(const std::string& png) const {
+    RunCommand("convert 'xwd:" + ScreenFile() + "' '" + png + "'");
+  }
+
+ private:
+  std::string ScreenFile() const { return folder_ / "Xvfb_screen0"; }
+
+  const int w_, h_;
+  const TempFolder folder_;
+  Child server_;
+  std::optional<Child> window_manager_;
+  std::string name_;
+};
+
+}  // namespace recomp::test
