@@ -30,6 +30,9 @@ set_target_properties(
 
 find_package(SDL3 3.2 REQUIRED CONFIG HINTS ${kestrune_deps}/sdl3-3.2)
 
+find_package(PkgConfig REQUIRED)
+pkg_check_modules(FFmpeg REQUIRED IMPORTED_TARGET libavformat libavcodec>=59.24 libavutil libswscale)
+
 if(BUILD_TESTING)
   include(GoogleTest)
   find_package(GTest REQUIRED)
