@@ -7,8 +7,9 @@ namespace recomp::platform {
 
 int ProcessId();
 
-// Sets an environment variable of this process; an empty value removes it. Not while another
-// thread may read the environment.
+// Sets an environment variable of this process; an empty value removes it. Unlike setenv, it is
+// safe beside std::getenv on other threads, be it ours or a library's, and what that gave stays
+// valid.
 void SetVariable(const char* name, const std::string& value);
 
 // At the end of the process, leaves alone all global objects that exist by now: threads that still

@@ -4,7 +4,12 @@
 #include <stdlib.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdio>
+#include <list>
+#include <mutex>
+#include <string_view>
+#include <vector>
 
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/lsan_interface.h>
@@ -22,11 +27,24 @@ int ProcessId() {
 }
 
 void SetVariable(const char* name, const std::string& value) {
-  if (value.empty()) {
-    ::unsetenv(name);
-  } else {
-    ::setenv(name, value.c_str(), 1);
+  // setenv moves and frees the table under its readers, who take no lock. So each change makes a
+  // new table, and the old ones stay for whoever still walks them.
+  struct Version {
+    std::string entry;
+    std::vector<char*> table;
+  };
+  static std::mutex mu;
+  static auto& versions = *new std::list<Version>;
+
+  const std::lock_guard lock(mu);
+  const std::string prefix = std::string(name) + "=";
+  Version& next = versions.emplace_back(Version{prefix + value});
+  for (char** entry = ::environ; entry && *entry; ++entry) {
+    if (!std::string_view(*entry).starts_with(prefix)) next.table.push_back(*entry);
   }
+  if (!value.empty()) next.table.push_back(next.entry.data());
+  next.table.push_back(nullptr);
+  std::atomic_ref(::environ).store(next.table.data(), std::memory_order_release);
 }
 
 void KeepGlobalsAtExit() {

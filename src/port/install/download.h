@@ -1,0 +1,15 @@
+// Downloads of files whose size and digest are known beforehand.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace qv::install {
+
+// Downloads into `target` + ".part", going on where an earlier try stopped, and moves the file into
+// place once it has that SHA-256 digest. Meanwhile a window shows the title, the progress and
+// Cancel. Main thread. Empty on success, else "cancelled" or what went wrong.
+std::string DownloadWithProgress(const std::string& title, const std::string& url, uint64_t size,
+                                 const std::string& sha256, const std::string& target);
+
+}  // namespace qv::install
