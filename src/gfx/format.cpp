@@ -1,9 +1,13 @@
 #include "gfx/format.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstddef>
+#include <cstring>
 #include <memory>
+
+#include "base/little_endian.h"
 
 namespace recomp::gfx {
 namespace {
@@ -58,6 +62,10 @@ uint32_t Decode(uint32_t v, Format f) {
   }
 }
 
+constexpr uint32_t Encode565(uint32_t argb) {
+  return (argb >> 8 & 0xF800) | (argb >> 5 & 0x07E0) | (argb >> 3 & 0x001F);
+}
+
 uint32_t Encode(uint32_t argb, Format f) {
   const uint32_t a = argb >> 24, r = argb >> 16 & 255, g = argb >> 8 & 255, b = argb & 255;
   const uint32_t luminance = (77 * r + 150 * g + 29 * b) >> 8;
@@ -67,7 +75,7 @@ uint32_t Encode(uint32_t argb, Format f) {
     case R8G8B8:
       return argb;
     case R5G6B5:
-      return (r >> 3) << 11 | (g >> 2) << 5 | b >> 3;
+      return Encode565(argb);
     case X1R5G5B5:
     case A1R5G5B5:
       return (a >> 7) << 15 | (r >> 3) << 10 | (g >> 3) << 5 | b >> 3;
@@ -127,6 +135,33 @@ uint32_t DecodePixel(const uint8_t* p, Format f) {
 
 void EncodePixel(uint8_t* p, Format f, uint32_t argb) {
   PutRawPixel(p, f, Encode(argb, f));
+}
+
+void DecodeRow(const uint8_t* p, Format f, uint32_t* argb, size_t count) {
+  if (const uint32_t* table = Decode16Table(f)) {
+    for (size_t i = 0; i < count; ++i) argb[i] = table[le::ReadU16(p + 2 * i)];
+  } else if (f == A8R8G8B8) {
+    std::memcpy(argb, p, 4 * count);
+  } else if (f == X8R8G8B8) {
+    for (size_t i = 0; i < count; ++i) argb[i] = le::ReadU32(p + 4 * i) | 0xFF000000;
+  } else {
+    const size_t step = std::max(BitsPerPixel(f) / 8, 1u);
+    for (size_t i = 0; i < count; ++i) argb[i] = DecodePixel(p + step * i, f);
+  }
+}
+
+void EncodeRow(uint8_t* p, Format f, const uint32_t* argb, size_t count) {
+  if (f == A8R8G8B8 || f == X8R8G8B8) {
+    std::memcpy(p, argb, 4 * count);
+  } else if (f == R5G6B5) {
+    for (size_t i = 0; i < count; ++i) {
+      const auto value = static_cast<uint16_t>(Encode565(argb[i]));
+      std::memcpy(p + 2 * i, &value, 2);
+    }
+  } else {
+    const size_t step = std::max(BitsPerPixel(f) / 8, 1u);
+    for (size_t i = 0; i < count; ++i) EncodePixel(p + step * i, f, argb[i]);
+  }
 }
 
 const uint32_t* Decode16Table(Format f) {

@@ -2,6 +2,7 @@
 // 0xAARRGGBB.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 namespace recomp::gfx {
@@ -62,6 +63,10 @@ void PutRawPixel(uint8_t* p, Format f, uint32_t value);
 // To and from ARGB. Formats that hold no plain colour decode as magenta and encode as zero.
 uint32_t DecodePixel(const uint8_t* p, Format f);
 void EncodePixel(uint8_t* p, Format f, uint32_t argb);
+
+// The same for `count` pixels in a row, and much faster.
+void DecodeRow(const uint8_t* p, Format f, uint32_t* argb, size_t count);
+void EncodeRow(uint8_t* p, Format f, const uint32_t* argb, size_t count);
 
 // DecodePixel of all 65,536 values of a 16-bit format that is not for depth; else null.
 const uint32_t* Decode16Table(Format f);

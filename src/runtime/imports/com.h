@@ -27,6 +27,7 @@ namespace recomp::com {
 
 // HRESULTs, under the names that they have on Windows.
 inline constexpr uint32_t kS_OK = 0;
+inline constexpr uint32_t kE_NOTIMPL = 0x80004001;
 inline constexpr uint32_t kE_NOINTERFACE = 0x80004002;
 inline constexpr uint32_t kREGDB_E_CLASSNOTREG = 0x80040154;
 inline constexpr uint32_t kE_INVALIDARG = 0x80070057;

@@ -1,0 +1,12 @@
+#include "gfx/device.h"
+
+#include "gfx/soft/soft_device.h"
+
+namespace recomp::gfx {
+
+std::unique_ptr<Device> CreateDevice(Backend b, SDL_Window* window) {
+  if (b == Backend::Soft) return CreateSoftDevice(window);
+  return nullptr;
+}
+
+}  // namespace recomp::gfx

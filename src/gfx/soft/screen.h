@@ -1,0 +1,60 @@
+// How the software device shows its frames: through SDL's 2-D renderer, with the badge and the
+// cursor on top, and no more often than the display can show them.
+#pragma once
+
+#include <SDL3/SDL.h>
+
+#include <array>
+#include <cstdint>
+#include <memory>
+
+#include "gfx/present_state.h"
+#include "gfx/soft/picture.h"
+
+namespace recomp::gfx::soft {
+
+// The times at which a frame may be shown. They keep a fixed grid while frames keep coming.
+class ShowSlots {
+ public:
+  // A `max_hz` of 0 is no bound.
+  void SetRate(double display_hz, int max_hz);
+  // False while the next slot has not come.
+  bool Take(uint64_t now_ns);
+
+ private:
+  uint64_t period_ns_ = 16'666'667;
+  uint64_t next_ns_ = 0;
+};
+
+class Screen {
+ public:
+  explicit Screen(SDL_Renderer* renderer) : renderer_(renderer) {}  // and owns it
+
+  void SetVsync(bool on);
+  double RefreshRate() const;
+
+  // `changed` is what differs from the frame shown last. False when nothing could be shown.
+  bool Show(const Picture& frame, const Rect& changed);
+
+ private:
+  struct Destroy {
+    void operator()(SDL_Renderer* renderer) const { SDL_DestroyRenderer(renderer); }
+    void operator()(SDL_Texture* texture) const { SDL_DestroyTexture(texture); }
+  };
+  using Texture = std::unique_ptr<SDL_Texture, Destroy>;
+  struct Uploaded {
+    Texture texture;
+    uint64_t gen = 0;
+    int w = 0, h = 0;  // frame pixels
+  };
+
+  bool UploadFrame(const Picture& frame, Rect changed);
+  Uploaded Upload(const present_state::PresentPicture& picture, SDL_ScaleMode scaling);
+  void DrawPicture(present_state::PictureSlot slot, SDL_ScaleMode scaling, const RectF& zoomed);
+
+  const std::unique_ptr<SDL_Renderer, Destroy> renderer_;
+  Texture frame_;
+  std::array<Uploaded, present_state::kPictureSlots> pictures_;
+};
+
+}  // namespace recomp::gfx::soft

@@ -1,0 +1,85 @@
+#include "hle/ddraw/present.h"
+
+#include <SDL3/SDL.h>
+
+#include <atomic>
+#include <string_view>
+
+#include "base/ascii.h"
+#include "runtime/process/environment.h"
+#include "runtime/process/log.h"
+#include "runtime/process/process.h"
+
+namespace recomp::hle {
+namespace {
+
+using gfx::Backend;
+
+std::atomic<gfx::Device*> g_pending_show = nullptr;
+
+Backend ReadBackend() {
+  const char* setting = Env("GFX");
+  const std::string_view name = setting ? setting : "";
+  if (name.empty() || name == "gpu") return Backend::Gpu;
+  if (name == "soft") return Backend::Soft;
+  if (name == "d3d9") FatalF("graphics backend d3d9 is not in this build (no dxvk-native)");
+  FatalF("unknown graphics backend '%s' (d3d9, gpu or soft)", setting);
+}
+
+bool HasVulkan() {
+  static const bool has = SDL_GPUSupportsShaderFormats(SDL_GPU_SHADERFORMAT_SPIRV, nullptr);
+  return has;
+}
+
+void ApplySettings(gfx::Device& device) {
+  if (const char* filter = Env("FILTER")) device.SetPresentFilter(filter);
+  if (const char* stops = Env("SHARPNESS")) {
+    device.SetPresentSharpness(static_cast<float>(SDL_atof(stops)));
+  }
+  if (const char* deband = Env("DEBAND")) device.SetPresentDeband(ascii::LeadingInt(deband) != 0);
+  const char* max_fps = Env("MAX_FPS");
+  const int bound = max_fps ? ascii::LeadingInt(max_fps) : static_cast<int>(Game().max_frame_rate);
+  if (bound > 0) device.SetMaxShowRate(bound);
+}
+
+}  // namespace
+
+Backend GfxBackend() {
+  static const Backend backend = ReadBackend();
+  return backend;
+}
+
+uint64_t GfxWindowFlags() {
+  // Without Vulkan, a window that asks for it cannot be made at all.
+  return GfxBackend() == Backend::Gpu && HasVulkan() ? SDL_WINDOW_VULKAN : 0;
+}
+
+std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window) {
+  std::unique_ptr<gfx::Device> device = gfx::CreateDevice(GfxBackend(), window);
+  if (!device && GfxBackend() == Backend::Gpu) {
+    WarnF("gfx: no usable GPU; falling back to the software device (no 3-D, no filters)\n");
+    device = gfx::CreateDevice(Backend::Soft, window);
+  }
+  if (!device) FatalF("cannot create the graphics device");
+  ApplySettings(*device);
+  return device;
+}
+
+void SetPendingShow(gfx::Device* device) {
+  g_pending_show = device;
+}
+
+void ShowPending() {
+  if (gfx::Device* device = g_pending_show) device->ShowPending();
+}
+
+void PresentAgain() {
+  if (gfx::Device* device = g_pending_show) device->PresentFront();
+}
+
+uint64_t ShownFrames() {
+  gfx::Device* device = g_pending_show;
+  return device ? device->ShownFrames() : 0;
+}
+
+}  // namespace recomp::hle

@@ -1,0 +1,29 @@
+// The drawing device as the rest of the program sees it: which kind it is, and how to make it show
+// a frame without going through DirectDraw.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "gfx/device.h"
+
+namespace recomp::hle {
+
+// The kind that the player asks for.
+gfx::Backend GfxBackend();
+
+// The SDL window flags that the device will need. SDL's video has to be up.
+uint64_t GfxWindowFlags();
+
+// With the player's settings. Where there is no GPU it is the software device; where there is not
+// even that, the program ends.
+std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window);
+
+// The device that the following three speak to. Without one they do nothing.
+void SetPendingShow(gfx::Device* device);
+
+void ShowPending();   // a frame that was held back, if its time has come
+void PresentAgain();  // the last frame, after the view or our pictures over it have changed
+uint64_t ShownFrames();
+
+}  // namespace recomp::hle
