@@ -7,10 +7,21 @@ namespace recomp::platform {
 
 int ProcessId();
 
+// An environment variable; empty when it is unset.
+std::string Variable(const char* name);
+
 // Sets an environment variable of this process; an empty value removes it. Unlike setenv, it is
 // safe beside std::getenv on other threads, be it ours or a library's, and what that gave stays
 // valid.
 void SetVariable(const char* name, const std::string& value);
+
+// Standard output and error go into this file from now on, which begins empty. They stay where they
+// are when it cannot be opened.
+void RedirectOutput(const std::string& file);
+
+// After that, writes to where standard error went before; until then it does nothing. For
+// what ends the program, which nobody should have to look for in a log.
+void TellTerminal(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // At the end of the process, leaves alone all global objects that exist by now: threads that still
 // run may be using them, and to destroy what they wait on would wait for them. What std::atexit

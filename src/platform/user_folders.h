@@ -5,9 +5,12 @@
 
 namespace recomp::platform {
 
-// The folder for the data of programs, "~/.local/share"; "." for a user without a home. It is the
-// same at every call: XDG_DATA_HOME does not count, because start-up points that at a folder inside
-// this one.
-std::string LocalDataFolder();
+// XDG_DATA_HOME as it was at the first call of either function here. Start-up points the variable
+// at a folder of ours afterwards.
+const std::string& OriginalDataHome();
+
+// The folder for the data of programs: that one, else "~/.local/share", or "." for a user without a
+// home. It is the same at every call.
+const std::string& LocalDataFolder();
 
 }  // namespace recomp::platform

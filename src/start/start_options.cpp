@@ -44,6 +44,7 @@ std::optional<StartOptions> ReadStartOptions(std::vector<std::string> args) {
     options.lan_play = std::string_view(value) != "0";
   }
   if (const char* value = std::getenv("QV_GAME_DIR"); value && *value) options.game_dir = value;
+  options.player_folder = !options.game_dir;
 
   const auto first_game_arg = std::ranges::find(args, "--");
   const auto removed = std::remove(args.begin(), first_game_arg, "--directplay");
@@ -65,6 +66,9 @@ std::optional<StartOptions> ReadStartOptions(std::vector<std::string> args) {
     } else {
       return std::nullopt;
     }
+  }
+  if (auto& folder = options.game_dir) {
+    while (folder->size() > 1 && folder->ends_with('/')) folder->pop_back();
   }
   return options;
 }

@@ -9,6 +9,7 @@ namespace qv {
 
 struct StartOptions {
   bool lan_play = true;
+  bool player_folder = true;            // off when the environment names the game
   std::string install_mode;             // how the installer starts; empty lets the player choose
   std::optional<std::string> game_dir;  // unset: look for the installed game
   std::string game_args;                // for the game's own command line

@@ -1,9 +1,9 @@
 // Starts the program itself and compares what a user would see.
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <string>
 
+#include "file_contents.h"
 #include "run_command.h"
 #include "temp_folder.h"
 
@@ -27,7 +27,7 @@ TEST(StartErrors, SayWhatIsWrongAndEndWithTwo) {
     std::string variables, args, errors;
   };
   const Case cases[] = {
-      {"", "", no_game},
+      {"", "--game-dir ''", no_game},
       {"QV_GAME_DIR=/nowhere", "--game-dir ''", no_game},
       {"", "--fullscreen", usage},
       {"", "/nowhere", usage},
@@ -43,14 +43,22 @@ TEST(StartErrors, SayWhatIsWrongAndEndWithTwo) {
   }
 }
 
-TEST(StartErrors, ExecutableIsFoundInAnyLetterCase) {
-  const recomp::test::TempFolder game;
-  std::ofstream(game / "Varnholt.EXE") << "not a program";
-  // The start gets as far as reading the file, which is fatal.
-  const Outcome outcome = Start("", "--game-dir " + game.path().string());
-  EXPECT_EQ(outcome.exit_code, 3) << outcome.output;
-  EXPECT_NE(outcome.output.find("(main+0x"), std::string::npos)
-      << "the crash report does not name the functions on the host's stack";
+TEST(StartErrors, AFatalOneIsToldOnTheTerminalWithItsReport) {
+  const recomp::test::TempFolder folder;
+  // Found in this letter case too, so the start gets as far as reading the file.
+  recomp::test::PutContents(folder / "game/Varnholt.EXE", "not a program");
+  const Outcome outcome =
+      Start("XDG_DATA_HOME=" + folder / "data", "--game-dir " + folder / "game");
+  EXPECT_EQ(outcome.exit_code, 3);
+  EXPECT_TRUE(outcome.output.starts_with("FATAL: ")) << outcome.output;
+
+  const size_t path = outcome.output.find(folder / "data/qv/crashes/");
+  ASSERT_NE(path, std::string::npos) << outcome.output;
+  const std::string report =
+      recomp::test::Contents(outcome.output.substr(path, outcome.output.rfind(')') - path));
+  EXPECT_NE(report.find("(_ZN2qv5Start"), std::string::npos)
+      << "the crash report does not name the functions on the host's stack:\n"
+      << report;
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ class SampleTitle : public testing::Test {
   // Its log, after a run that ended well.
   std::string Play(const std::string& arguments) {
     const recomp::test::Outcome run = recomp::test::RunCommand(
-        "env -i HOME='" + home.path().string() + "' '" KESTRUNE "' --game-dir '" GAME_DIR "' -- " +
+        "env -i HOME='" + home.path().string() + "' QV_GAME_DIR='" GAME_DIR "' '" KESTRUNE "' -- " +
         arguments + " 2>&1");
     EXPECT_EQ(run.exit_code, 0) << run.output;
     return run.output;

@@ -1,11 +1,14 @@
 #include "platform/host_process.h"
 
+#include <fcntl.h>
 #include <signal.h>
 #include <stdlib.h>
 #include <unistd.h>
 
 #include <atomic>
+#include <cstdarg>
 #include <cstdio>
+#include <cstdlib>
 #include <list>
 #include <mutex>
 #include <string_view>
@@ -19,11 +22,17 @@ namespace recomp::platform {
 namespace {
 
 volatile sig_atomic_t g_late_exit_code = 0;
+int g_terminal = -1;
 
 }  // namespace
 
 int ProcessId() {
   return ::getpid();
+}
+
+std::string Variable(const char* name) {
+  const char* value = std::getenv(name);
+  return value ? value : "";
 }
 
 void SetVariable(const char* name, const std::string& value) {
@@ -45,6 +54,26 @@ void SetVariable(const char* name, const std::string& value) {
   if (!value.empty()) next.table.push_back(next.entry.data());
   next.table.push_back(nullptr);
   std::atomic_ref(::environ).store(next.table.data(), std::memory_order_release);
+}
+
+void RedirectOutput(const std::string& file) {
+  const int log = ::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644);
+  if (log < 0) return;
+  std::fflush(stdout);
+  // A program that was started with standard error closed may have got that very number.
+  if (log != STDERR_FILENO) g_terminal = ::fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
+  ::dup2(log, STDOUT_FILENO);
+  ::dup2(log, STDERR_FILENO);
+  if (log != STDOUT_FILENO && log != STDERR_FILENO) ::close(log);
+}
+
+void TellTerminal(const char* format, ...) {
+  if (g_terminal < 0) return;
+  ::signal(SIGPIPE, SIG_IGN);  // whoever started the program may be gone
+  va_list args;
+  va_start(args, format);
+  ::vdprintf(g_terminal, format, args);
+  va_end(args);
 }
 
 void KeepGlobalsAtExit() {

@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <vector>
 
+#include "platform/host_process.h"
+
 namespace recomp::platform {
 
 namespace {
@@ -21,9 +23,16 @@ std::string Home() {
 
 }  // namespace
 
-std::string LocalDataFolder() {
-  const std::string home = Home();
-  return home.empty() ? "." : home + "/.local/share";
+const std::string& OriginalDataHome() {
+  static const std::string& folder = *new std::string(Variable("XDG_DATA_HOME"));
+  return folder;
+}
+
+const std::string& LocalDataFolder() {
+  if (!OriginalDataHome().empty()) return OriginalDataHome();
+  static const std::string& folder =
+      *new std::string(Home().empty() ? "." : Home() + "/.local/share");
+  return folder;
 }
 
 }  // namespace recomp::platform

@@ -7,6 +7,7 @@
 #include <string>
 #include <thread>
 
+#include "platform/host_process.h"
 #include "platform/host_thread.h"
 #include "runtime/cpu/flags.h"
 #include "runtime/imports/hle.h"
@@ -111,11 +112,13 @@ void ClaimReport(const char* message) {
 void FatalReport(const char* message) {
   ClaimReport(message);
   hle::t_hle_depth = 1;  // a fault in here must not go to the guest
+  platform::TellTerminal("FATAL: %s\n", message);
   WriteReport(stderr, message);
   const std::string path = ReportPath("crash");
   if (std::FILE* file = std::fopen(path.c_str(), "w")) {
     std::fprintf(stderr, "  (report saved to %s)\n", path.c_str());
     std::fflush(stderr);
+    platform::TellTerminal("  (report saved to %s)\n", path.c_str());
     WriteReport(file, message);
     std::fclose(file);
   }
