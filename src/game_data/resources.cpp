@@ -10,6 +10,7 @@
 
 #include "base/ascii.h"
 #include "base/little_endian.h"
+#include "platform/files.h"
 
 namespace qv::random_map {
 namespace {
@@ -113,7 +114,7 @@ std::string_view Resources::Archive::ReadDirectory() {
   }
   const uint32_t start = le::ReadU32(head + 4);
   const long end = std::fseek(file.get(), 0, SEEK_END) == 0 ? std::ftell(file.get()) : -1;
-  if (end < 0 || end > INT32_MAX || start >= static_cast<uint64_t>(end) ||
+  if (end < 0 || start >= static_cast<uint64_t>(end) ||
       std::fseek(file.get(), static_cast<long>(start), SEEK_SET) != 0) {
     return ": no directory";
   }
@@ -167,7 +168,10 @@ bool Resources::Open(const PathOf& path_of, std::string* error) {
 }
 
 bool Resources::Open(const std::string& data_dir, std::string* error) {
-  return Open([&](const std::string& path) { return data_dir + "/" + path.substr(5); }, error);
+  const auto path_of = [&](const std::string& path) {
+    return recomp::platform::PathIn(data_dir, path.substr(path.find('/') + 1)).string();
+  };
+  return Open(path_of, error);
 }
 
 bool Resources::Read(std::string_view name, std::vector<uint8_t>& out, size_t limit) const {

@@ -24,7 +24,7 @@ class Resources {
 
   // Opens the archives that are there. False when there is none or one is damaged.
   bool Open(const PathOf& path_of, std::string* error);
-  // The same for the game's "Data" folder.
+  // The same for the game's "Data" folder, whatever the letter case of the files in it.
   bool Open(const std::string& data_dir, std::string* error);
 
   // Reads a resource by its name in any letter case, inflated. With a limit at least that many

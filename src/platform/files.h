@@ -32,4 +32,10 @@ using KeyOfName = std::string (*)(std::string_view);
 std::string FindEntry(const std::filesystem::path& folder, std::string_view name,
                       KeyOfName key = ascii::Lower);
 
+// The path of that entry; with the name as it is given when there is none.
+inline std::filesystem::path PathIn(const std::filesystem::path& folder, const std::string& name) {
+  const std::string found = FindEntry(folder, name);
+  return folder / (found.empty() ? name : found);
+}
+
 }  // namespace recomp::platform

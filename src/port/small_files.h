@@ -1,0 +1,24 @@
+// Reads the small files in which the port keeps its settings. One that is missing or cannot be read
+// counts as empty. They are written with platform::ReplaceFile.
+#pragma once
+
+#include <cstddef>
+#include <fstream>
+#include <sstream>
+#include <string>
+
+namespace qv {
+
+inline std::string ReadFile(const std::string& path) {
+  std::ostringstream contents;
+  contents << std::ifstream(path, std::ios::binary).rdbuf();
+  return contents.str();
+}
+
+// What stands before the first space or line end, `most` bytes at most.
+inline std::string ReadFirstWord(const std::string& path, size_t most) {
+  const std::string start = ReadFile(path).substr(0, most).c_str();
+  return start.substr(0, start.find_first_of(" \r\n"));
+}
+
+}  // namespace qv
