@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "hle/kernel32/sync.h"
+#include "hle/service_call.h"
 #include "runtime/imports/hle.h"
 #include "runtime/threads/thread.h"
 
@@ -21,7 +22,6 @@ constexpr uint32_t kTimeCallbackEventPulse = 32;
 constexpr uint32_t kTimeKillSynchronous = 256;
 constexpr uint32_t kTimerrNoError = 0;
 constexpr uint32_t kTimerrNoSuchTimer = 11;
-constexpr uint64_t kServiceStack = 0x100000;
 
 struct Timer {
   uint32_t id = 0;
@@ -44,14 +44,7 @@ void Fire(Ctx& c, const Timer& timer) {
     SignalEventHandle(timer.proc, timer.flags & kTimeCallbackEventPulse);
     return;
   }
-  const Ctx before = c;
-  try {
-    CallGuest(c, timer.proc, {timer.id, 0, timer.user, 0, 0});
-  } catch (const GuestThreadExit&) {
-    // The callback ended its thread, but the other timers need it. It starts anew.
-    c = before;
-    Wr32(c.fs_base + kTebExceptionList, kTebNoExceptionRecord);
-  }
+  CallOnServiceThread(c, timer.proc, {timer.id, 0, timer.user, 0, 0});
 }
 
 // A timer that is due, as it was before. Periods that were missed are dropped, not made up.

@@ -1,0 +1,86 @@
+#include "hle/mss32/calls.h"
+
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "audio/miles65.h"
+#include "base/ascii.h"
+#include "hle/buffers.h"
+#include "runtime/process/log.h"
+
+namespace recomp::hle::miles {
+namespace {
+
+int32_t ArgumentCount(const char* decorated_name) {
+  return ascii::LeadingInt(std::strrchr(decorated_name, '@') + 1) / int32_t{sizeof(uint32_t)};
+}
+
+bool HeaderReadable(Ctx& c, gaddr image) {
+  return image != 0 && EnsureReadable(c, image, audio::kRiffHeaderSize);
+}
+
+}  // namespace
+
+Export::Export(const char* name, Fn fn, int32_t priority)
+    : Registrar(kDll, name, ArgumentCount(name), fn, false, priority) {}
+
+Sample* FindSample(uint32_t handle, bool is3d, const char* handler) {
+  const auto found = S().samples.find(handle);
+  if (found != S().samples.end() && found->second.is3d == is3d) return &found->second;
+  WarnF("mss32: %s: unknown %s handle %08X\n", CallName(handler), is3d ? "3D sample" : "sample",
+        handle);
+  return nullptr;
+}
+
+Stream* FindStream(uint32_t handle, const char* handler) {
+  const auto found = S().streams.find(handle);
+  if (found != S().streams.end()) return &found->second;
+  WarnF("mss32: %s: unknown stream handle %08X\n", CallName(handler), handle);
+  return nullptr;
+}
+
+void PutVolumePan(const Sound* sound, gaddr volume_out, gaddr pan_out) {
+  using audio::miles65::FromVolumePan;
+  using audio::miles65::ReportedVolume;
+  PutIfAsked(volume_out, sound ? ReportedVolume(FromVolumePan(sound->vol, sound->pan)) : 0.0f);
+  PutIfAsked(pan_out, sound ? sound->pan : 0.5f);
+}
+
+std::optional<std::span<const uint8_t>> ReadableBytes(Ctx& c, gaddr address, uint32_t size) {
+  if (!EnsureReadable(c, address, size)) return std::nullopt;
+  return std::span<const uint8_t>(GPtr(address), size);
+}
+
+std::optional<audio::WavInfo> WavInfoOf(Ctx& c, gaddr image) {
+  if (!HeaderReadable(c, image)) return std::nullopt;
+  const auto file = ReadableBytes(c, image, audio::RiffSize(GPtr(image)));
+  audio::WavInfo info;
+  if (!file || !audio::ParseWav(file->data(), file->size(), &info)) return std::nullopt;
+  return info;
+}
+
+std::unique_ptr<audio::Source> LoadImage(Ctx& c, gaddr image, const char* handler) {
+  const char* const call = CallName(handler);
+  if (!HeaderReadable(c, image)) {
+    WarnF("mss32: %s: unreadable file image %08llX\n", call, Printable(image));
+    return nullptr;
+  }
+  const uint32_t size = audio::RiffSize(GPtr(image));
+  if (size == 0) {
+    WarnF("mss32: %s: file image %08llX is not a RIFF WAVE\n", call, Printable(image));
+    return nullptr;
+  }
+  const auto file = ReadableBytes(c, image, size);
+  if (!file) {
+    WarnF("mss32: %s: cannot page in %u bytes at %08llX\n", call, size, Printable(image));
+    return nullptr;
+  }
+  std::string error;
+  auto source = audio::MakeWavSource(
+      std::make_shared<const std::vector<uint8_t>>(file->begin(), file->end()), &error);
+  if (!source) WarnF("mss32: %s: %s\n", call, error.c_str());
+  return source;
+}
+
+}  // namespace recomp::hle::miles

@@ -1,0 +1,103 @@
+// What the handlers of the Miles interface share. Nearly all of them look like this one:
+//
+//   uint64_t hle_AIL_stop_sample(Ctx& c) {
+//     if (const LockedSample sample{c, __func__}) sample->Pause();
+//     return 0;
+//   }
+//   const Export r_AIL_stop_sample("_AIL_stop_sample@4", hle_AIL_stop_sample);
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string_view>
+#include <type_traits>
+
+#include "audio/decoders.h"
+#include "hle/mss32/state.h"
+#include "runtime/imports/hle.h"
+
+namespace recomp::hle::miles {
+
+inline constexpr const char* kDll = "mss32.dll";
+
+// Registers a function by its decorated name, which ends in the size of its arguments.
+struct Export : Registrar {
+  Export(const char* name, Fn fn, int32_t priority = 0);
+};
+
+// The name of the Miles function, from its handler's.
+inline const char* CallName(const char* handler) {
+  return handler + std::string_view("hle_").size();
+}
+
+inline int32_t ArgInt(const Ctx& c, int32_t i) {
+  return static_cast<int32_t>(Arg32(c, i));
+}
+inline float ArgFloat(const Ctx& c, int32_t i) {
+  return std::bit_cast<float>(Arg32(c, i));
+}
+
+// A result that the game may not be interested in.
+template <class T>
+void PutIfAsked(gaddr out, T value) {
+  if (out != 0) Wr(out, value);
+}
+
+// Null, with a warning, when the handle is not of that kind.
+Sample* FindSample(uint32_t handle, bool is3d, const char* handler);
+Stream* FindStream(uint32_t handle, const char* handler);
+
+// The sound that a call's first argument names, and the audio lock for the length of a scope.
+template <class T, bool kIs3d = false>
+class LockedSound {
+ public:
+  LockedSound(const Ctx& c, const char* handler) : handle_(Arg32(c, 0)) {
+    if constexpr (std::is_same_v<T, Sample>) {
+      sound_ = FindSample(handle_, kIs3d, handler);
+    } else {
+      sound_ = FindStream(handle_, handler);
+    }
+  }
+
+  explicit operator bool() const { return sound_ != nullptr; }
+  T* operator->() const { return sound_; }
+  T& operator*() const { return *sound_; }
+  T* get() const { return sound_; }
+
+  // Destroys it and frees its handle.
+  void Release() const {
+    if (!sound_) return;
+    std::is_same_v<T, Sample> ? state_->samples.erase(handle_) : state_->streams.erase(handle_);
+    state_->free_blocks.push_back(handle_);
+  }
+
+ private:
+  const LockedState state_;
+  const uint32_t handle_;
+  T* sound_ = nullptr;
+};
+using LockedSample = LockedSound<Sample>;
+using Locked3DSample = LockedSound<Sample, true>;
+using LockedStream = LockedSound<Stream>;
+
+// An unknown handle has a status too, and gives no warning.
+template <class Sounds>
+uint32_t StatusIn(const Sounds& sounds, uint32_t handle) {
+  const auto found = sounds.find(handle);
+  return static_cast<uint32_t>(found == sounds.end() ? Status::kFree : found->second.status());
+}
+
+// Answers a question for volume and pan, also about a sound that is not there.
+void PutVolumePan(const Sound* sound, gaddr volume_out, gaddr pan_out);
+
+// These may run the guest's exception handlers, so they come before the lock.
+std::optional<std::span<const uint8_t>> ReadableBytes(Ctx& c, gaddr address, uint32_t size);
+std::optional<audio::WavInfo> WavInfoOf(Ctx& c, gaddr image);
+// A source on a copy of a WAVE file in guest memory; none, with a warning, when it cannot be
+// played.
+std::unique_ptr<audio::Source> LoadImage(Ctx& c, gaddr image, const char* handler);
+
+}  // namespace recomp::hle::miles

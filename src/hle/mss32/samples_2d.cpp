@@ -1,0 +1,241 @@
+// The calls for 2-D samples.
+#include <string>
+#include <utility>
+
+#include "hle/mss32/calls.h"
+#include "hle/mss32/sound_info.h"
+#include "runtime/process/log.h"
+
+namespace recomp::hle::miles {
+namespace {
+
+// Flags of a sample's type.
+constexpr uint32_t kPcmSigned = 1;
+constexpr uint32_t kPcmBigEndian = 2;
+
+constexpr int32_t kAdpcmBits = 4;
+
+uint64_t hle_AIL_allocate_sample_handle(Ctx& c) {
+  const uint32_t driver = Arg32(c, 0);
+  const LockedState s;
+  return s->IsDriver(driver) ? s->NewSample(false, Prov::kFast2D) : 0;
+}
+const Export r_AIL_allocate_sample_handle("_AIL_allocate_sample_handle@4",
+                                          hle_AIL_allocate_sample_handle);
+
+uint64_t hle_AIL_release_sample_handle(Ctx& c) {
+  LockedSample(c, __func__).Release();
+  return 0;
+}
+const Export r_AIL_release_sample_handle("_AIL_release_sample_handle@4",
+                                         hle_AIL_release_sample_handle);
+
+uint64_t hle_AIL_init_sample(Ctx& c) {
+  if (const LockedSample sample{c, __func__}) sample->Reset();
+  return 0;
+}
+const Export r_AIL_init_sample("_AIL_init_sample@4", hle_AIL_init_sample);
+
+// Data
+
+uint64_t hle_AIL_set_sample_file(Ctx& c) {
+  const gaddr image = Arg32(c, 1);
+  auto source = LoadImage(c, image, __func__);
+  const LockedSample sample(c, __func__);
+  if (!sample) return 0;
+  sample->SetSource(std::move(source));
+  return sample->v.src != nullptr;
+}
+const Export r_AIL_set_sample_file("_AIL_set_sample_file@12", hle_AIL_set_sample_file);
+
+uint64_t hle_AIL_set_sample_address(Ctx& c) {
+  const uint32_t start = Arg32(c, 1);
+  const uint32_t length = Arg32(c, 2);
+  const auto data = ReadableBytes(c, start, length);
+  if (!data) {
+    WarnF("mss32: AIL_set_sample_address: unreadable data %08X+%u\n", start, length);
+  } else if (const LockedSample sample{c, __func__}) {
+    sample->SetRawData(*data);
+  }
+  return 0;
+}
+const Export r_AIL_set_sample_address("_AIL_set_sample_address@12", hle_AIL_set_sample_address);
+
+uint64_t hle_AIL_set_sample_type(Ctx& c) {
+  const SampleFormat format{Arg32(c, 1)};
+  const uint32_t flags = Arg32(c, 2);
+  const LockedSample sample(c, __func__);
+  if (!sample) return 0;
+  audio::RawFormat& raw = sample->ChangeRawFormat();
+  raw.channels = format.channels();
+  raw.adpcm = format.adpcm();
+  raw.bits = format.adpcm() ? kAdpcmBits : format.bits();
+  raw.pcm_signed = flags & kPcmSigned;
+  if (flags & kPcmBigEndian) WarnF("mss32: DIG_PCM_ORDER (big-endian samples) not supported\n");
+  return 0;
+}
+const Export r_AIL_set_sample_type("_AIL_set_sample_type@12", hle_AIL_set_sample_type);
+
+uint64_t hle_AIL_set_sample_adpcm_block_size(Ctx& c) {
+  const uint32_t size = Arg32(c, 1);
+  if (const LockedSample sample{c, __func__}) sample->ChangeRawFormat().block_size = size;
+  return 0;
+}
+const Export r_AIL_set_sample_adpcm_block_size("_AIL_set_sample_adpcm_block_size@8",
+                                               hle_AIL_set_sample_adpcm_block_size);
+
+uint64_t hle_AIL_load_sample_buffer(Ctx& c) {
+  const uint32_t number = Arg32(c, 1);
+  const gaddr start = Arg32(c, 2);
+  const uint32_t length = Arg32(c, 3);
+  const auto data = ReadableBytes(c, start, length);
+  if (!data) return 0;
+  const LockedSample sample(c, __func__);
+  std::string error;
+  if (sample && !sample->LoadBuffer(number, *data, &error)) {
+    WarnF("mss32: AIL_load_sample_buffer: %s\n", error.c_str());
+  }
+  return 0;
+}
+const Export r_AIL_load_sample_buffer("_AIL_load_sample_buffer@16", hle_AIL_load_sample_buffer);
+
+uint64_t hle_AIL_sample_buffer_ready(Ctx& c) {
+  const LockedSample sample(c, __func__);
+  return sample ? sample->ReadyBuffer() : kNoBufferFree;
+}
+const Export r_AIL_sample_buffer_ready("_AIL_sample_buffer_ready@4", hle_AIL_sample_buffer_ready);
+
+// Playing
+
+uint64_t hle_AIL_start_sample(Ctx& c) {
+  if (const LockedSample sample{c, __func__}) sample->Play();
+  return 0;
+}
+const Export r_AIL_start_sample("_AIL_start_sample@4", hle_AIL_start_sample);
+
+uint64_t hle_AIL_stop_sample(Ctx& c) {
+  if (const LockedSample sample{c, __func__}) sample->Pause();
+  return 0;
+}
+const Export r_AIL_stop_sample("_AIL_stop_sample@4", hle_AIL_stop_sample);
+
+uint64_t hle_AIL_resume_sample(Ctx& c) {
+  if (const LockedSample sample{c, __func__}) sample->Resume();
+  return 0;
+}
+const Export r_AIL_resume_sample("_AIL_resume_sample@4", hle_AIL_resume_sample);
+
+uint64_t hle_AIL_end_sample(Ctx& c) {
+  if (const LockedSample sample{c, __func__}) sample->End();
+  return 0;
+}
+const Export r_AIL_end_sample("_AIL_end_sample@4", hle_AIL_end_sample);
+
+uint64_t hle_AIL_sample_status(Ctx& c) {
+  const uint32_t handle = Arg32(c, 0);
+  return StatusIn(LockedState()->samples, handle);
+}
+const Export r_AIL_sample_status("_AIL_sample_status@4", hle_AIL_sample_status);
+const Export r_AIL_3D_sample_status("_AIL_3D_sample_status@4", hle_AIL_sample_status);
+
+uint64_t hle_AIL_register_EOS_callback(Ctx& c) {
+  const uint32_t callback = Arg32(c, 1);
+  const LockedSample sample(c, __func__);
+  return sample ? std::exchange(sample->callback, callback) : 0;
+}
+const Export r_AIL_register_EOS_callback("_AIL_register_EOS_callback@8",
+                                         hle_AIL_register_EOS_callback);
+
+// Levels
+
+uint64_t hle_AIL_set_sample_volume(Ctx& c) {
+  const int32_t volume = ArgInt(c, 1);
+  if (const LockedSample sample{c, __func__}) sample->SetVolumePan(LevelOf(volume), sample->pan);
+  return 0;
+}
+const Export r_AIL_set_sample_volume("_AIL_set_sample_volume@8", hle_AIL_set_sample_volume);
+
+uint64_t hle_AIL_set_sample_volume_pan(Ctx& c) {
+  const float volume = ArgFloat(c, 1);
+  const float pan = ArgFloat(c, 2);
+  if (const LockedSample sample{c, __func__}) sample->SetVolumePan(volume, pan);
+  return 0;
+}
+const Export r_AIL_set_sample_volume_pan("_AIL_set_sample_volume_pan@12",
+                                         hle_AIL_set_sample_volume_pan);
+
+uint64_t hle_AIL_sample_volume_pan(Ctx& c) {
+  const gaddr volume_out = Arg32(c, 1);
+  const gaddr pan_out = Arg32(c, 2);
+  PutVolumePan(LockedSample(c, __func__).get(), volume_out, pan_out);
+  return 0;
+}
+const Export r_AIL_sample_volume_pan("_AIL_sample_volume_pan@12", hle_AIL_sample_volume_pan);
+
+uint64_t hle_AIL_set_sample_reverb_levels(Ctx& c) {
+  const float dry = ArgFloat(c, 1);
+  const float wet = ArgFloat(c, 2);
+  if (const LockedSample sample{c, __func__}) sample->SetReverbLevels(dry, wet);
+  return 0;
+}
+const Export r_AIL_set_sample_reverb_levels("_AIL_set_sample_reverb_levels@12",
+                                            hle_AIL_set_sample_reverb_levels);
+
+// Rate, loops and position
+
+uint64_t hle_AIL_set_sample_playback_rate(Ctx& c) {
+  const int32_t rate = ArgInt(c, 1);
+  if (const LockedSample sample{c, __func__}) sample->SetRate(rate);
+  return 0;
+}
+const Export r_AIL_set_sample_playback_rate("_AIL_set_sample_playback_rate@8",
+                                            hle_AIL_set_sample_playback_rate);
+
+uint64_t hle_AIL_sample_playback_rate(Ctx& c) {
+  const LockedSample sample(c, __func__);
+  return sample ? sample->Rate() : 0;
+}
+const Export r_AIL_sample_playback_rate("_AIL_sample_playback_rate@4",
+                                        hle_AIL_sample_playback_rate);
+
+uint64_t hle_AIL_set_sample_loop_count(Ctx& c) {
+  const int32_t count = ArgInt(c, 1);
+  if (const LockedSample sample{c, __func__}) sample->SetLoopCount(count);
+  return 0;
+}
+const Export r_AIL_set_sample_loop_count("_AIL_set_sample_loop_count@8",
+                                         hle_AIL_set_sample_loop_count);
+
+uint64_t hle_AIL_set_sample_position(Ctx& c) {
+  const uint32_t offset = Arg32(c, 1);
+  if (const LockedSample sample{c, __func__}) sample->SetBytePosition(offset);
+  return 0;
+}
+const Export r_AIL_set_sample_position("_AIL_set_sample_position@8", hle_AIL_set_sample_position);
+
+uint64_t hle_AIL_sample_position(Ctx& c) {
+  const LockedSample sample(c, __func__);
+  return sample ? sample->BytePosition() : 0;
+}
+const Export r_AIL_sample_position("_AIL_sample_position@4", hle_AIL_sample_position);
+
+uint64_t hle_AIL_set_sample_ms_position(Ctx& c) {
+  const int32_t ms = ArgInt(c, 1);
+  if (const LockedSample sample{c, __func__}) sample->SetMsPosition(ms);
+  return 0;
+}
+const Export r_AIL_set_sample_ms_position("_AIL_set_sample_ms_position@8",
+                                          hle_AIL_set_sample_ms_position);
+
+uint64_t hle_AIL_sample_ms_position(Ctx& c) {
+  const gaddr total_out = Arg32(c, 1);
+  const gaddr current_out = Arg32(c, 2);
+  const LockedSample sample(c, __func__);
+  PutIfAsked(total_out, sample ? sample->MsLength() : 0);
+  PutIfAsked(current_out, sample ? sample->MsPosition() : 0);
+  return 0;
+}
+const Export r_AIL_sample_ms_position("_AIL_sample_ms_position@12", hle_AIL_sample_ms_position);
+
+}  // namespace
+}  // namespace recomp::hle::miles
