@@ -1,0 +1,70 @@
+#include "hle/binkw32/track.h"
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+namespace recomp::hle::bink {
+
+using audio::GetMixer;
+using audio::Voice;
+
+Track::Track(uint32_t id, int stream, audio::AvDecoder decoder, bool dsound)
+    : id_(id), stream_(stream), dec_(std::move(decoder)) {
+  voice_.dsound = dsound;
+  voice_.state = Voice::State::Playing;
+}
+
+Track::~Track() {
+  const std::lock_guard lock(GetMixer().mu());
+  GetMixer().Remove(&voice_);
+}
+
+void Track::Decode(const AVPacket& packet, AVFrame& frame) {
+  int result = avcodec_send_packet(dec_.get(), &packet);
+  if (result == 0) {
+    while ((result = avcodec_receive_frame(dec_.get(), &frame)) == 0) {
+      QueueAudio(frame);
+      av_frame_unref(&frame);
+    }
+    if (result == AVERROR(EAGAIN)) return;
+  }
+  // After a damaged packet the decoder would refuse all that follow.
+  avcodec_flush_buffers(dec_.get());
+}
+
+void Track::Flush() {
+  avcodec_flush_buffers(dec_.get());
+  if (queue_) queue_->Clear();
+}
+
+void Track::SetVolume(float volume) {
+  const std::lock_guard lock(GetMixer().mu());
+  voice_.volume = volume;
+}
+
+void Track::SetPaused(bool paused) {
+  const std::lock_guard lock(GetMixer().mu());
+  voice_.state = paused ? Voice::State::Paused : Voice::State::Playing;
+}
+
+void Track::QueueAudio(const AVFrame& frame) {
+  const int channels = std::min(frame.ch_layout.nb_channels, 2);
+  const bool first = queue_ == nullptr;
+  if (first) {
+    auto queue = std::make_unique<audio::QueueSource>(channels, frame.sample_rate);
+    queue_ = queue.get();
+    voice_.src = std::move(queue);
+  }
+  if (channels != queue_->channels()) return;
+  values_.resize(static_cast<size_t>(frame.nb_samples) * channels);
+  audio::ConvertFrame(frame, channels, values_.data());
+  queue_->Push(values_.data(), frame.nb_samples);
+  if (first) {
+    const std::lock_guard lock(GetMixer().mu());
+    GetMixer().Add(&voice_);
+  }
+}
+
+}  // namespace recomp::hle::bink
