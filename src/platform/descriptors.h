@@ -53,4 +53,8 @@ std::error_code SetPosition(int fd, int64_t position);
 std::error_code SetSize(int fd, uint64_t size);
 std::error_code Sync(int fd);
 
+// False when somebody else holds the file's lock, which goes with the descriptor. A file system
+// without locks gives true.
+bool TryLock(int fd);
+
 }  // namespace recomp::platform

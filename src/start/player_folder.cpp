@@ -10,6 +10,7 @@
 
 #include "platform/host_process.h"
 #include "port/folders.h"
+#include "port/install/installer.h"
 #include "port/options/side_panels.h"
 #include "runtime/process/environment.h"
 
@@ -103,10 +104,10 @@ void LogNoGame(const std::string& user_files) {
                user_files.c_str(), entries.c_str());
 }
 
-std::string FindOrInstallGame(const std::string& user_files, const std::string& /*install_mode*/) {
+std::string FindOrInstallGame(const std::string& user_files, const std::string& install_mode) {
   if (std::string game = FindGame(user_files); !game.empty()) return game;
   LogNoGame(user_files);
-  return {};
+  return install::RunInstaller(WindowsStorageDir(), install_mode);
 }
 
 void UseGame(const std::string& game, const std::string& player) {

@@ -1,6 +1,7 @@
 #include "platform/descriptors.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -102,6 +103,10 @@ std::error_code Sync(int fd) {
   // Terminals, pipes and some file systems have nothing to wait for and say EINVAL.
   if (::fsync(fd) != 0 && errno != EINVAL && errno != EROFS) return LastError();
   return {};
+}
+
+bool TryLock(int fd) {
+  return ::flock(fd, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }
 
 }  // namespace recomp::platform

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string>
 
+#include "port/install/task.h"
+
 namespace qv::install {
 
 // Downloads into `target` + ".part", going on where an earlier try stopped, and moves the file into
@@ -11,5 +13,9 @@ namespace qv::install {
 // Cancel. Main thread. Empty on success, else "cancelled" or what went wrong.
 std::string DownloadWithProgress(const std::string& title, const std::string& url, uint64_t size,
                                  const std::string& sha256, const std::string& target);
+
+// The same without a window, as a job for a worker.
+std::string Download(const std::string& url, uint64_t size, const std::string& sha256,
+                     const std::string& target, Task& task);
 
 }  // namespace qv::install

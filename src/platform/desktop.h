@@ -1,0 +1,12 @@
+// The user's desktop.
+#pragma once
+
+#include <string>
+
+namespace recomp::platform {
+
+// Hands a web address or an absolute path to the program that the user has for it, and does not
+// wait for that. False when the desktop has no such service.
+bool OpenOnDesktop(const std::string& address);
+
+}  // namespace recomp::platform

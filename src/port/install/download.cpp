@@ -1,0 +1,111 @@
+#include "port/install/download.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+
+#include "platform/files.h"
+#include "port/install/files.h"
+#include "port/install/http.h"
+#include "port/install/window.h"
+
+namespace qv::install {
+namespace {
+
+namespace platform = recomp::platform;
+
+constexpr uint64_t kSliceSize = 4'000'000;
+constexpr int kTries = 3;
+constexpr int kHttpOk = 200, kHttpPartialContent = 206;
+constexpr char kWrongSize[] = "the file on the server has another size";
+
+struct Slice {
+  uint64_t offset = 0;
+  std::string bytes;
+  std::string error;
+};
+
+// A server that knows no ranges sends the whole file instead.
+Slice FetchSlice(const std::string& url, uint64_t size, uint64_t offset, Task& task) {
+  const uint64_t wanted = std::min(kSliceSize, size - offset);
+  const std::string range = std::to_string(offset) + "-" + std::to_string(offset + wanted - 1);
+  Slice slice;
+  int status = 0;
+  for (int tries = 1;; ++tries) {
+    uint64_t received = 0;
+    const auto progress = [&](uint64_t so_far) {
+      received = so_far;
+      task.done = std::min(offset + so_far, size);
+      return !task.cancel && so_far <= std::max(size, kSliceSize);
+    };
+    std::string error;
+    if (HttpGet(url, "", &status, &slice.bytes, &error, range, progress)) break;
+    if (task.cancel) return {.error = kCancelled};
+    if (received > size) return {.error = kWrongSize};
+    // Only a transfer that broke off is worth another try: offline, the start must not wait.
+    if (received == 0 || tries == kTries) return {.error = error};
+  }
+  if (status != kHttpOk && status != kHttpPartialContent) {
+    return {.error = "HTTP " + std::to_string(status)};
+  }
+  if (slice.bytes.size() != (status == kHttpOk ? size : wanted)) return {.error = kWrongSize};
+  slice.offset = status == kHttpOk ? 0 : offset;
+  return slice;
+}
+
+// Fills the part from `have` on.
+std::string Complete(const File& part, const std::string& url, uint64_t size, uint64_t have,
+                     Task& task) {
+  std::error_code error = platform::SetSize(part.fd(), have);
+  for (task.done = have; !error && have < size;) {
+    const Slice slice = FetchSlice(url, size, have, task);
+    if (!slice.error.empty()) return slice.error;
+    size_t written = 0;
+    error = platform::SetPosition(part.fd(), static_cast<int64_t>(slice.offset));
+    if (!error) error = platform::Write(part.fd(), slice.bytes.data(), slice.bytes.size(), written);
+    have = slice.offset + written;
+  }
+  if (!error) error = platform::Sync(part.fd());
+  return error ? error.message() : "";
+}
+
+}  // namespace
+
+std::string Download(const std::string& url, uint64_t size, const std::string& sha256,
+                     const std::string& target, Task& task) {
+  task.total = size;
+  const std::string path = target + ".part";
+  std::error_code error;
+  std::filesystem::create_directories(std::filesystem::path(target).parent_path(), error);
+  error.clear();
+  const File part(path, {.write = true, .create = true}, error);
+  if (error) return error.message();
+  if (!platform::TryLock(part.fd())) return "another Kestrune is downloading the same file";
+  platform::FileStatus earlier;
+  platform::GetStatus(part.fd(), earlier);
+
+  // What an earlier try left may be of another release; then the second round starts afresh.
+  for (uint64_t have = earlier.size <= size ? earlier.size : 0;; have = 0) {
+    if (std::string why = Complete(part, url, size, have, task); !why.empty()) return why;
+    if (Sha256OfFile(path) == sha256) break;
+    if (have > 0) continue;
+    platform::RemoveFile(path);
+    return "the file is damaged (wrong SHA-256 digest)";
+  }
+  if (task.cancel) return kCancelled;
+  error = platform::MoveReplacing(path, target);
+  return error ? error.message() : "";
+}
+
+std::string DownloadWithProgress(const std::string& title, const std::string& url, uint64_t size,
+                                 const std::string& sha256, const std::string& target) {
+  Window window;
+  std::string why = window.error();
+  if (why.empty()) {
+    why = window.Run(title, [=](Task& task) { return Download(url, size, sha256, target, task); });
+  }
+  std::fprintf(stderr, "download %s: %s\n", url.c_str(), why.empty() ? "done" : why.c_str());
+  return why;
+}
+
+}  // namespace qv::install

@@ -1,0 +1,164 @@
+#include "port/install/window.h"
+
+#include <SDL3/SDL_hints.h>
+#include <SDL3/SDL_init.h>
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <string_view>
+#include <utility>
+
+#include "port/language/ui_text.h"
+#include "port/worker.h"
+#include "runtime/process/log.h"
+
+namespace qv::install {
+namespace {
+
+constexpr int kFrameMs = 30;
+
+// Without a display SDL falls back on windows that nobody can see, let alone close.
+bool HasDisplay() {
+  const std::string_view driver = SDL_GetCurrentVideoDriver();
+  return SDL_GetHint(SDL_HINT_VIDEO_DRIVER) || (driver != "offscreen" && driver != "dummy");
+}
+
+}  // namespace
+
+Window::Window() {
+  video_ = SDL_InitSubSystem(SDL_INIT_VIDEO);
+  const bool display = video_ && HasDisplay();
+  if (display) {
+    // The first page gives it its size.
+    window_ = SDL_CreateWindow("Kestrune", 1, 1, SDL_WINDOW_HIDDEN | SDL_WINDOW_HIGH_PIXEL_DENSITY);
+  }
+  if (window_) return;
+  error_ = display ? "no window" : "no video";
+  recomp::WarnF("installer: %s: %s\n", error_.c_str(), SDL_GetError());
+}
+
+Window::~Window() {
+  if (window_) SDL_DestroyWindow(window_);
+  if (video_) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+}
+
+void Window::Draw() {
+  const int w = drawn_.image.w, h = drawn_.image.h;
+  drawn_ = DrawPage(page_, std::max(SDL_GetWindowDisplayScale(window_), 1.0f), focus_);
+  if (drawn_.image.w != w || drawn_.image.h != h) {
+    const float density = std::max(SDL_GetWindowPixelDensity(window_), 1.0f);
+    const auto points = [&](int pixels) {
+      return static_cast<int>(std::lround(static_cast<float>(pixels) / density));
+    };
+    SDL_SetWindowSize(window_, points(drawn_.image.w), points(drawn_.image.h));
+    SDL_SyncWindow(window_);
+  }
+  if (w == 0) {
+    SDL_SetWindowPosition(window_, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
+    SDL_ShowWindow(window_);
+  }
+  Present();
+}
+
+void Window::Present() {
+  random_map::Image& image = drawn_.image;
+  SDL_Surface* const screen = SDL_GetWindowSurface(window_);
+  if (!screen) return;
+  SDL_Surface* const picture =
+      SDL_CreateSurfaceFrom(image.w, image.h, SDL_PIXELFORMAT_XRGB8888, image.argb.data(),
+                            image.w * static_cast<int>(sizeof image.argb[0]));
+  SDL_ClearSurface(screen, 0, 0, 0, 1);  // a window manager may insist on another size
+  SDL_BlitSurface(picture, nullptr, screen, nullptr);
+  SDL_DestroySurface(picture);
+  SDL_UpdateWindowSurface(window_);
+}
+
+std::optional<size_t> Window::ButtonAt(float x, float y) const {
+  const float density = SDL_GetWindowPixelDensity(window_);
+  return drawn_.ButtonAt(static_cast<int>(x * density), static_cast<int>(y * density));
+}
+
+void Window::Focus(size_t button) {
+  if (std::exchange(focus_, button) != button) Draw();
+}
+
+std::optional<size_t> Window::HandleKey(SDL_Keycode key) {
+  const size_t count = page_.buttons.size();
+  if (count == 0) return std::nullopt;
+  if (key == SDLK_RETURN || key == SDLK_KP_ENTER || key == SDLK_SPACE) return focus_;
+  if (key == SDLK_ESCAPE) return count - 1;
+  if (key == SDLK_TAB || key == SDLK_RIGHT) Focus((focus_ + 1) % count);
+  if (key == SDLK_LEFT) Focus((focus_ + count - 1) % count);
+  return std::nullopt;
+}
+
+std::optional<size_t> Window::Handle(const SDL_Event& event) {
+  switch (event.type) {
+    case SDL_EVENT_QUIT:
+    case SDL_EVENT_WINDOW_CLOSE_REQUESTED:
+      closed_ = true;
+      break;
+    case SDL_EVENT_WINDOW_EXPOSED:
+    case SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
+    case SDL_EVENT_WINDOW_DISPLAY_SCALE_CHANGED:
+      Draw();
+      break;
+    case SDL_EVENT_KEY_DOWN:
+      if (!event.key.repeat) return HandleKey(event.key.key);
+      break;
+    case SDL_EVENT_MOUSE_MOTION:
+      Focus(ButtonAt(event.motion.x, event.motion.y).value_or(focus_));
+      break;
+    case SDL_EVENT_MOUSE_BUTTON_DOWN:
+    case SDL_EVENT_MOUSE_BUTTON_UP: {
+      if (event.button.button != SDL_BUTTON_LEFT) break;
+      const auto button = ButtonAt(event.button.x, event.button.y);
+      const auto held = std::exchange(held_, event.button.down ? button : std::nullopt);
+      if (!event.button.down && held == button) return button;
+      break;
+    }
+  }
+  return std::nullopt;
+}
+
+std::optional<size_t> Window::Show(const Page& page) {
+  if (page != page_) {
+    if (page.buttons != page_.buttons) {
+      focus_ = 0;
+      held_.reset();
+    }
+    page_ = page;
+    Draw();
+  }
+  SDL_Event event;
+  for (bool more = SDL_WaitEventTimeout(&event, kFrameMs); more; more = SDL_PollEvent(&event)) {
+    if (const auto button = Handle(event)) return button;
+  }
+  return std::nullopt;
+}
+
+std::string Window::Run(const std::string& title, std::function<std::string(Task&)> job) {
+  struct Running : Task {
+    std::string result;
+    std::atomic<bool> ended = false;
+  };
+  const auto task = std::make_shared<Running>();
+  const auto end = [task](const std::string& result) {
+    task->result = result;
+    task->ended = true;
+  };
+  StartWorker(
+      "installer", [=] { end(job(*task)); },
+      [=](const std::string& why) { end(why.empty() ? "failed" : why); });
+
+  Page page{.title = title, .buttons = {TrIn(PageLanguage(), "Cancel")}};
+  while (!task->ended) {
+    page.progress = {task->done, task->total};
+    // The job tidies up first.
+    if (Show(page) || closed_) task->cancel = true;
+  }
+  return task->result;
+}
+
+}  // namespace qv::install

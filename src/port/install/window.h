@@ -1,0 +1,55 @@
+// The small window of the installer and of downloads, from before the game has one. Main thread.
+#pragma once
+
+#include <SDL3/SDL_events.h>
+#include <SDL3/SDL_video.h>
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "port/install/page.h"
+#include "port/install/task.h"
+
+namespace qv::install {
+
+class Window {
+ public:
+  Window();
+  ~Window();
+  Window(const Window&) = delete;
+  Window& operator=(const Window&) = delete;
+
+  // "no video" or "no window" when it could not be opened, and nothing else may be called then.
+  const std::string& error() const { return error_; }
+  // The player has asked for that; a job that runs is cancelled.
+  void Close() { closed_ = true; }
+  bool closed() const { return closed_; }
+
+  // Shows the page and waits a moment for input. Gives the button that was pressed, if any: by the
+  // pointer, by Enter or Space, or the last one by Esc.
+  std::optional<size_t> Show(const Page& page);
+
+  // Runs the job on a worker, with a progress bar and Cancel, and gives its result.
+  std::string Run(const std::string& title, std::function<std::string(Task&)> job);
+
+ private:
+  void Draw();
+  void Present();
+  std::optional<size_t> Handle(const SDL_Event& event);
+  std::optional<size_t> HandleKey(SDL_Keycode key);
+  std::optional<size_t> ButtonAt(float x, float y) const;
+  void Focus(size_t button);
+
+  bool video_ = false;
+  SDL_Window* window_ = nullptr;
+  std::string error_;
+  bool closed_ = false;
+
+  Page page_;
+  DrawnPage drawn_;
+  size_t focus_ = 0;
+  std::optional<size_t> held_;  // the button on which the mouse went down
+};
+
+}  // namespace qv::install

@@ -1,0 +1,123 @@
+#include "port/ui/writer.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/utf8.h"
+#include "game_data/code_page.h"
+#include "platform/host_process.h"
+#include "port/ui/true_type.h"
+
+namespace qv::app_ui {
+namespace {
+
+using random_map::Encode;
+using random_map::Image;
+
+constexpr float kLineSpacing = 1.1f;
+
+// These choose between a symbol's plain and coloured forms, and have no shape of their own.
+constexpr uint32_t kTextSelector = 0xFE0E, kEmojiSelector = 0xFE0F;
+
+int CodePageOf(std::string_view language) {
+  return random_map::CodePage(language.substr(0, language.find('-')));
+}
+
+// Calls `visit` with each glyph and its distance from the start. Gives the whole width. Both are in
+// subpixels, so that roundings do not add up along the line.
+template <class Visit>
+int ForEachGlyph(std::string_view text, bool bold, float em, Visit visit) {
+  int pen = 0;
+  for (size_t i = 0; i < text.size();) {
+    const uint32_t c = utf8::Next(text, i);
+    if (c == kTextSelector || c == kEmojiSelector) continue;
+    const Glyph& glyph = GlyphOf(bold, em, c);
+    visit(glyph, pen);
+    pen += glyph.advance;
+  }
+  return pen;
+}
+
+uint32_t Blend(uint32_t below, uint32_t ink, uint32_t coverage) {
+  uint32_t mixed = std::max(below >> 24, coverage) << 24;
+  for (const int shift : {16, 8, 0}) {
+    const uint32_t from = below >> shift & 0xFF, to = ink >> shift & 0xFF;
+    mixed |= (from * (255 - coverage) + to * coverage) / 255 << shift;
+  }
+  return mixed;
+}
+
+void DrawGlyph(Image& canvas, int left, int top, const Glyph& glyph, uint32_t ink) {
+  for (int row = 0; row < glyph.h; ++row) {
+    for (int column = 0; column < glyph.w; ++column) {
+      if (!canvas.Holds(left + column, top + row)) continue;
+      uint32_t& pixel = canvas.At(left + column, top + row);
+      pixel = Blend(pixel, ink, glyph.px[static_cast<size_t>(row) * glyph.w + column]);
+    }
+  }
+}
+
+}  // namespace
+
+Writer::Writer(int size, const std::string& lang, bool bold, const random_map::Font* game)
+    : game_(game), bold_(bold) {
+  code_page_ = CodePageOf(recomp::platform::Variable("QV_LANG"));
+  game_for_all_ = lang.empty() || lang.starts_with("en") || CodePageOf(lang) == code_page_;
+
+  const FaceMetrics face = MetricsOf(bold);
+  height_ =
+      game ? game->line() : static_cast<int>(std::lround(static_cast<float>(size) * kLineSpacing));
+  em_ = static_cast<float>(height_) / face.span;
+  ascent_ = static_cast<int>(std::lround(face.ascender * em_));
+}
+
+bool Writer::GameFontFor(std::string_view text) const {
+  if (!game_) return false;
+  if (std::ranges::all_of(text, [](uint8_t byte) { return byte < 0x80; })) return true;
+  // What the code page lacks becomes a question mark.
+  return game_for_all_ &&
+         std::ranges::count(Encode(text, code_page_).bytes, '?') == std::ranges::count(text, '?');
+}
+
+int Writer::Width(std::string_view text) const {
+  if (GameFontFor(text)) return game_->Width(Encode(text, code_page_));
+  return (ForEachGlyph(text, bold_, em_, [](const Glyph&, int) {}) + kSubpixels - 1) / kSubpixels;
+}
+
+void Writer::Draw(Image& canvas, int x, int y, std::string_view text, uint32_t ink) const {
+  if (GameFontFor(text)) {
+    return game_->Draw(canvas, x, y, Encode(text, code_page_), ink, /*shadow=*/false);
+  }
+  ForEachGlyph(text, bold_, em_, [&](const Glyph& glyph, int pen) {
+    const int column = (x * kSubpixels + pen + kSubpixels / 2) / kSubpixels;
+    DrawGlyph(canvas, column + glyph.x, y + ascent_ + glyph.y, glyph, ink);
+  });
+}
+
+// The space at which the paragraph's first line ends, or its size.
+size_t Writer::LineEnd(std::string_view paragraph, int max_w) const {
+  if (Width(paragraph) <= max_w) return paragraph.size();
+  size_t end = std::min(paragraph.find(' '), paragraph.size());
+  for (size_t space = paragraph.find(' ', 1);
+       space != paragraph.npos && Width(paragraph.substr(0, space)) <= max_w;
+       space = paragraph.find(' ', space + 1)) {
+    end = space;
+  }
+  return end;
+}
+
+std::vector<std::string> Writer::Wrap(std::string_view text, int max_w) const {
+  std::vector<std::string> lines;
+  for (size_t start = 0; start <= text.size();) {
+    std::string_view rest = text.substr(start, text.find('\n', start) - start);
+    start += rest.size() + 1;
+    do {
+      const size_t end = LineEnd(rest, max_w);
+      lines.emplace_back(rest.substr(0, end));
+      rest.remove_prefix(std::min(end + 1, rest.size()));
+    } while (!rest.empty());
+  }
+  return lines;
+}
+
+}  // namespace qv::app_ui

@@ -1,0 +1,117 @@
+// A player's first start of the program itself, with the sample title as their copy of the game.
+#include <gtest/gtest.h>
+
+#include "display.h"
+#include "fake_program.h"
+#include "held_file.h"
+#include "port/ui/palette.h"
+
+namespace {
+
+using namespace recomp::test;
+namespace fs = std::filesystem;
+
+class FirstStart : public testing::Test {
+ protected:
+  FirstStart() {
+    display.StartWindowManager();
+    PutContents(copy / "Data/a.qvr", "data");
+    fs::copy_file(SAMPLE_TITLE, copy / "varnholt.exe");
+  }
+
+  std::string Command(const std::string& args = "") const {
+    return "env -i PATH=\"$PATH\" DISPLAY=$DISPLAY SDL_FILE_DIALOG_DRIVER=zenity HOME='" +
+           home.path().string() + "' '" KESTRUNE "' " + args + " 2>'" + home / "terminal" + "'";
+  }
+
+  // The top left pixel of that colour.
+  std::optional<std::pair<int, int>> Find(uint32_t color) const {
+    const Screenshot shot = display.Capture();
+    for (int y = 0; y < shot.h; ++y) {
+      for (int x = 0; x < shot.w; ++x) {
+        if (shot.Rgb(x, y) == (color & 0xFFFFFF)) return std::pair(x, y);
+      }
+    }
+    return std::nullopt;
+  }
+  bool Shows(uint32_t color) const {
+    return WaitUntil([&] { return Find(color).has_value(); });
+  }
+
+  void ClickLitButton() const {
+    std::optional<std::pair<int, int>> at;
+    ASSERT_TRUE(WaitUntil([&] { return (at = Find(qv::random_map::kMarked)).has_value(); }));
+    RunCommand("xdotool mousemove " + std::to_string(at->first + 5) + " " +
+               std::to_string(at->second + 5) + " click 1");
+  }
+  void Press(const std::string& keys) const {
+    RunCommand(
+        "xdotool search --sync --onlyvisible --name Kestrune windowactivate --sync; xdotool key " +
+        keys);
+  }
+
+  bool Logs(const std::string& text) const {
+    return WaitUntil(
+        [&] { return Contents(storage + "/player/logs/qv.log").find(text) != std::string::npos; });
+  }
+
+  Display display{800, 600};
+  const TempFolder home, copy;
+  const std::string storage = home / ".local/share/Kestrune";
+  const std::string from_copy = "'--install-auto=folder:" + copy.path().string() + "'";
+  const std::string playing = "246 tiles of water";
+};
+
+TEST_F(FirstStart, AsksForTheGameOnceAndThenJustStartsIt) {
+  const FakeProgram dialog("zenity", "echo '" + copy / "Data" + "'");
+  {
+    Child first(Command());
+    ClickLitButton();
+    ASSERT_TRUE(Logs("This folder does not hold varnholt.exe."));
+    ASSERT_TRUE(Shows(qv::random_map::kWarn));
+    dialog.Become("echo '" + copy.path().string() + "'");
+    Press("Return");
+    ASSERT_TRUE(Logs(playing));
+  }
+  EXPECT_EQ(Contents(storage + "/game/Data/a.qvr"), "data");
+
+  fs::remove_all(copy.path());
+  fs::remove(storage + "/player/logs/qv.log");
+  const Child second(Command());
+  EXPECT_TRUE(Logs(playing));
+}
+
+TEST_F(FirstStart, OtherWaysOfInstallingAreDeclinedAndLeavingIsToldOnTheTerminal) {
+  Child program(Command("--install-auto=gog"));
+  ASSERT_TRUE(Shows(qv::random_map::kWarn));
+  Press("Tab Return");
+  EXPECT_EQ(program.Wait(), 2);
+  EXPECT_NE(Contents(home / "terminal").find("This build cannot"), std::string::npos);
+  EXPECT_NE(Contents(home / "terminal").find("the game is not installed"), std::string::npos);
+}
+
+TEST_F(FirstStart, AKillWhileCopyingLeavesNoHalfGame) {
+  {
+    const HeldFile held(copy / "Data/a.qvr");
+    const Child killed(Command(from_copy));
+    ASSERT_TRUE(held.WaitForReader());
+    EXPECT_TRUE(Shows(qv::random_map::kField));  // the progress bar
+  }
+  EXPECT_FALSE(fs::exists(storage + "/game"));
+
+  const Child again(Command(from_copy));
+  EXPECT_TRUE(Logs(playing));
+  EXPECT_EQ(Contents(storage + "/game/Data/a.qvr"), "data");
+  EXPECT_FALSE(fs::exists(storage + "/game.part"));
+}
+
+TEST_F(FirstStart, WithoutADisplayOnlyANamedFolderCanBeInstalled) {
+  ::unsetenv("DISPLAY");
+  EXPECT_EQ(Child(Command()).Wait(), 2);
+  EXPECT_NE(Contents(home / "terminal").find("no window can be opened"), std::string::npos);
+
+  const Child named(Command(from_copy));
+  EXPECT_TRUE(Logs("qv: game " + storage + "/game,"));
+}
+
+}  // namespace
