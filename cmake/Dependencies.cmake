@@ -31,6 +31,7 @@ set_target_properties(
     "THREAD_LOCAL=__thread;LITTLEENDIAN=1;SOFTFLOAT_FAST_INT64;SOFTFLOAT_ROUND_ODD")
 
 find_package(SDL3 3.2 REQUIRED CONFIG HINTS ${kestrune_deps}/sdl3-3.2)
+find_program(GLSLANG_VALIDATOR glslangValidator REQUIRED)
 
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(FFmpeg REQUIRED IMPORTED_TARGET libavformat libavcodec>=59.24 libavutil libswscale)

@@ -1,0 +1,181 @@
+// Draws the front image into the window, scaled by the chosen filter.
+#include <SDL3/SDL_keyboard.h>
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <string_view>
+
+#include "gfx/gpu/device_impl.h"
+#include "runtime/process/log.h"
+
+namespace recomp::gfx::gpu {
+namespace {
+
+std::optional<PresentFilter> FilterNamed(std::string_view name) {
+  const auto found = std::ranges::find(kFilterNames, name);
+  if (found == kFilterNames.end()) return std::nullopt;
+  return static_cast<PresentFilter>(found - kFilterNames.begin());
+}
+
+// The pass that draws into the window, for the filters that are more than a blit.
+Pass LastPass(PresentFilter filter) {
+  switch (filter) {
+    case kSharp:
+      return Pass::Sharp;
+    case kBicubic:
+      return Pass::Bicubic;
+    case kLanczos:
+      return Pass::Lanczos;
+    case kBicubicSharp:
+      return Pass::BicubicSharp;
+    default:
+      return Pass::Rcas;
+  }
+}
+
+// Rounding may carry it past the frame's edge.
+Rect ViewedPart(const Rect& frame, const View& view) {
+  const auto pixels = [](float fraction, int size) {
+    return static_cast<int>(std::lround(fraction * static_cast<float>(size)));
+  };
+  const int w = std::max(1, pixels(view.w, frame.right)),
+            h = std::max(1, pixels(view.h, frame.bottom));
+  const int x = std::min(pixels(view.x, frame.right), frame.right - w);
+  const int y = std::min(pixels(view.y, frame.bottom), frame.bottom - h);
+  return {x, y, x + w, y + h};
+}
+
+}  // namespace
+
+void GpuDevice::SetPresentFilter(const char* name) {
+  const Lock lock(mu_);
+  if (const auto filter = FilterNamed(name)) {
+    filter_ = *filter;
+  } else {
+    WarnF(
+        "gfx: unknown filter '%s' (nearest, bilinear, sharp, bicubic, lanczos, bicubic-sharp, "
+        "fsr)\n",
+        name);
+  }
+}
+
+void GpuDevice::SetPresentSharpness(float stops) {
+  constexpr float kSoftest = 2;
+  const Lock lock(mu_);
+  sharpness_ = stops > 0 ? std::min(stops, kSoftest) : 0;
+}
+
+void GpuDevice::SetPresentDeband(bool on) {
+  const Lock lock(mu_);
+  deband_ = on;
+}
+
+void GpuDevice::ChangeFilter(PresentFilter filter) {
+  filter_ = filter;
+  WarnF("gfx: filter %s\n", kFilterNames[filter]);
+  if (const PresentFilterHook hook = GetPresentFilterHook()) hook(kFilterNames[filter]);
+}
+
+void GpuDevice::PollFilterKey() {
+  const bool* keys = SDL_GetKeyboardState(nullptr);
+  const bool down = keys && keys[SDL_SCANCODE_F10];
+  const bool pressed = down && !filter_key_down_;
+  filter_key_down_ = down;
+  if (TakeNextPresentFilterRequest() || pressed)
+    ChangeFilter(static_cast<PresentFilter>((filter_ + 1) % kFilterCount));
+  if (const auto filter = FilterNamed(TakePresentFilterRequest())) ChangeFilter(*filter);
+}
+
+void GpuDevice::DrawFrame(SDL_GPUCommandBuffer* commands, const GpuHost::Drawable& drawable) {
+  const auto format = SDL_GetGPUSwapchainTextureFormat(dev_.get(), window_);
+  if (format != present_fmt_) {
+    present_fmt_ = format;
+    pass_pipelines_ = {};
+    fsr_tex_ = {};
+    deband_tex_ = {};
+  }
+
+  const auto out_w = static_cast<int>(drawable.w), out_h = static_cast<int>(drawable.h);
+  const Canvas canvas{commands, drawable.texture, {0, 0, out_w, out_h}};
+  const Rect fit = FitRect(front_.w, front_.h, out_w, out_h);
+  const View view = GetView();
+  if (!front_.tex || fit.empty())
+    return SDL_EndGPURenderPass(BeginPass(canvas, SDL_GPU_LOADOP_CLEAR));
+
+  if (deband_) DrawBetween(commands, Pass::Deband, front_, deband_tex_, front_.Bounds());
+  const Texture& frame = deband_ ? deband_tex_ : front_;
+  const bool own_size = fit.width() == frame.w && fit.height() == frame.h;
+  if (view.Zoomed() || own_size || filter_ == kNearest || filter_ == kBilinear) {
+    const bool linear = filter_ != kNearest && (view.Zoomed() || !own_size);
+    BlitFrame(canvas, {frame.get(), ViewedPart(frame.Bounds(), view)}, fit, linear);
+  } else {
+    FilterFrame(canvas, frame, fit);
+  }
+
+  if (!view.Zoomed()) DrawOverlays(canvas, fit);
+  for (const auto slot : {present_state::kBadge, present_state::kNotice, present_state::kCursor}) {
+    DrawPicture(canvas, slot, ZoomedRect(fit, view));
+  }
+  NotePresentation({front_.w, front_.h, out_w, out_h, fit});
+}
+
+void GpuDevice::BlitFrame(const Canvas& canvas, const Region& part, const Rect& fit, bool linear) {
+  const SDL_GPUBlitInfo blit{
+      .source = part.ForBlit(),
+      .destination = Region{canvas.tex, fit}.ForBlit(),
+      .load_op = fit == canvas.bounds ? SDL_GPU_LOADOP_DONT_CARE : SDL_GPU_LOADOP_CLEAR,
+      .clear_color = kBlack,
+      .filter = linear ? SDL_GPU_FILTER_LINEAR : SDL_GPU_FILTER_NEAREST};
+  SDL_BlitGPUTexture(canvas.commands, &blit);
+}
+
+void GpuDevice::FilterFrame(const Canvas& canvas, const Texture& frame, const Rect& fit) {
+  if (filter_ == kFsr) DrawBetween(canvas.commands, Pass::Easu, frame, fsr_tex_, fit);
+  SDL_GPURenderPass* render = BeginPass(canvas, SDL_GPU_LOADOP_CLEAR);
+  DrawPass(canvas, render, LastPass(filter_), filter_ == kFsr ? fsr_tex_ : frame, ViewportOf(fit),
+           {.sharpness = sharpness_});
+  SDL_EndGPURenderPass(render);
+}
+
+// A pass whose result another one reads: `to` is made as large as `size`.
+void GpuDevice::DrawBetween(SDL_GPUCommandBuffer* commands, Pass pass, const Texture& src,
+                            Texture& to, const Rect& size) {
+  if (to.w != size.width() || to.h != size.height()) {
+    to = {.w = size.width(), .h = size.height(), .gpu_format = present_fmt_, .rt = true};
+    if (!Allocate(to, SDL_GPU_TEXTUREUSAGE_SAMPLER)) {
+      FatalF("gfx: %s texture %dx%d: %s", pass == Pass::Easu ? "FSR" : "deband", to.w, to.h,
+             SDL_GetError());
+    }
+  }
+  const Canvas canvas{commands, to.get(), to.Bounds()};
+  SDL_GPURenderPass* render = BeginPass(canvas, SDL_GPU_LOADOP_DONT_CARE);
+  DrawPass(canvas, render, pass, src, ViewportOf(canvas.bounds));
+  SDL_EndGPURenderPass(render);
+}
+
+// Clearing is to black.
+SDL_GPURenderPass* GpuDevice::BeginPass(const Canvas& canvas, SDL_GPULoadOp load) {
+  const SDL_GPUColorTargetInfo target{.texture = canvas.tex,
+                                      .clear_color = kBlack,
+                                      .load_op = load,
+                                      .store_op = SDL_GPU_STOREOP_STORE};
+  return SDL_BeginGPURenderPass(canvas.commands, &target, 1, nullptr);
+}
+
+// Adds the two sizes to `params`.
+void GpuDevice::DrawPass(const Canvas& canvas, SDL_GPURenderPass* render, Pass pass,
+                         const Texture& src, const SDL_GPUViewport& where, PresentParams params,
+                         const SamplerKey& sampler) {
+  const auto w = static_cast<float>(src.w), h = static_cast<float>(src.h);
+  params.size = {w, h, 1 / w, 1 / h};
+  params.dst_w = where.w;
+  params.dst_h = where.h;
+  const SDL_GPUTextureSamplerBinding binding{src.get(), Sampler(sampler)};
+  SDL_BindGPUGraphicsPipeline(render, PresentPipeline(pass));
+  SDL_BindGPUFragmentSamplers(render, 0, &binding, 1);
+  SDL_PushGPUFragmentUniformData(canvas.commands, 0, &params, sizeof params);
+  SDL_SetGPUViewport(render, &where);
+  SDL_DrawGPUPrimitives(render, 3, 1, 0, 0);
+}
+
+}  // namespace recomp::gfx::gpu

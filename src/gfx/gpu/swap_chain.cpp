@@ -1,0 +1,195 @@
+// When a frame is shown, and on which thread. With vertical sync or a mailbox swap chain the game's
+// thread shows it. Where there is no mailbox, a presenter thread waits for the display in the
+// game's stead and shows the newest frame.
+#include <SDL3/SDL_timer.h>
+#include <algorithm>
+#include <cmath>
+#include <cstdio>
+
+#include "gfx/gpu/device_impl.h"
+#include "runtime/process/log.h"
+
+namespace recomp::gfx::gpu {
+namespace {
+
+constexpr double kUsualRefreshRate = 60;
+// A little slower than the display, so that frames never queue up in the swap chain.
+constexpr double kPacingFactor = 1.005;
+// Lets a display of 119.9 Hz count as twice as fast as 60 frames a second.
+constexpr double kRateTolerance = 0.05;
+
+constexpr uint64_t kHiddenDelayNs = 16 * SDL_NS_PER_MS;
+constexpr uint64_t kNoDrawableDelayNs = SDL_NS_PER_MS;
+constexpr uint64_t kHitchSpacingNs = SDL_NS_PER_SECOND;
+
+}  // namespace
+
+GpuDevice::Texture GpuDevice::CreateColor(int w, int h) {
+  Texture color{.w = w, .h = h, .rt = true};
+  if (!Allocate(color, SDL_GPU_TEXTUREUSAGE_SAMPLER))
+    FatalF("gfx: cannot create a %dx%d render target: %s", w, h, SDL_GetError());
+  return color;
+}
+
+void GpuDevice::ResetSwapChain(int w, int h, bool vsync) {
+  const std::lock_guard swap_chain_lock(swap_chain_mu_);
+  const Lock lock(mu_);
+  Flush();
+  backbuffer_ = CreateColor(w, h);
+  front_ = CreateColor(w, h);
+  BindTarget();
+
+  const bool mailbox = !vsync && host_.OffersMailbox(dev_.get(), window_);
+  if (!vsync && !mailbox) EmulateMailbox();
+  host_.SetPresentMode(dev_.get(), window_,
+                       mailbox ? SDL_GPU_PRESENTMODE_MAILBOX : SDL_GPU_PRESENTMODE_VSYNC);
+
+  SDL_GPUCommandBuffer* commands = Commands();
+  for (SDL_GPUTexture* picture : {backbuffer_.get(), front_.get()}) {
+    SDL_EndGPURenderPass(BeginPass({commands, picture}, SDL_GPU_LOADOP_CLEAR));
+  }
+  Submit(commands);
+  std::fprintf(stderr, "gfx: back buffer %dx%d%s\n", w, h,
+               vsync     ? " (vsync)"
+               : mailbox ? ""
+                         : " (mailbox on vsync)");
+}
+
+void GpuDevice::SetMaxShowRate(int hz) {
+  const Lock lock(mu_);
+  max_show_hz_ = std::max(hz, 0);
+}
+
+// Once started, the presenter shows every frame, whatever later resets choose.
+void GpuDevice::EmulateMailbox() {
+  const double reported = host_.RefreshRate(window_);
+  const double hz = reported > 0 ? reported : kUsualRefreshRate;
+  const int every =
+      max_show_hz_ ? std::max(1, static_cast<int>(hz / max_show_hz_ + kRateTolerance)) : 1;
+  if (every > 1) {
+    WarnF("gfx: display refresh %.2f Hz, a frame every %d (%.0f a second)\n", hz, every,
+          hz / every);
+  } else {
+    WarnF("gfx: display refresh %.2f Hz\n", hz);
+  }
+  refresh_ns_ =
+      static_cast<uint64_t>(std::llround(every * (SDL_NS_PER_SECOND / hz) * kPacingFactor));
+  next_show_ns_ = 0;
+  if (!presenter_.joinable()) presenter_ = std::thread(&GpuDevice::PresentLoop, this);
+}
+
+void GpuDevice::PresentFront() {
+  const Lock lock(mu_);
+  if (presenter_.joinable()) return HandOver();
+  SyncOverlays();
+  SyncCursor();
+  SDL_GPUCommandBuffer* commands = Commands();
+  FlushInto(commands);
+  Show(commands);
+  Submit(commands);
+}
+
+void GpuDevice::Present() {
+  const Lock lock(mu_);
+  if (!front_.tex) return;
+  SDL_GPUCommandBuffer* commands = Commands();
+  FlushInto(commands);
+  SDL_GPUCopyPass* copy = SDL_BeginGPUCopyPass(commands);
+  const SDL_GPUTextureLocation from{backbuffer_.get()}, to{front_.get()};
+  SDL_CopyGPUTextureToTexture(copy, &from, &to, front_.w, front_.h, 1, false);
+  SDL_EndGPUCopyPass(copy);
+  Show(commands);
+  Submit(commands);
+}
+
+// A frame that cannot be shown now is dropped.
+void GpuDevice::Show(SDL_GPUCommandBuffer* commands) {
+  if (presenter_.joinable()) return HandOver();
+  PollFilterKey();
+  if (!host_.CanBeSeen(window_)) return;
+  const GpuHost::Drawable drawable = host_.WaitForDrawable(commands, window_);
+  if (drawable.texture) DrawFrame(commands, drawable);
+}
+
+void GpuDevice::HandOver() {
+  PollFilterKey();
+  if (!pending_) pending_since_ns_ = host_.NowNs();
+  pending_ = true;
+  present_cv_.notify_one();
+}
+
+// A frame that cannot be shown now stays pending.
+void GpuDevice::PresentLoop() {
+  while (AwaitFrame()) {
+    if (!host_.CanBeSeen(window_)) {
+      SDL_DelayNS(kHiddenDelayNs);
+      continue;
+    }
+    AwaitSlot();
+    if (!ShowHandedOver()) {
+      ++no_drawable_;
+      SDL_DelayNS(kNoDrawableDelayNs);
+    }
+  }
+}
+
+bool GpuDevice::AwaitFrame() {
+  std::unique_lock lock(mu_);
+  present_cv_.wait(lock, [this] { return pending_ || quit_; });
+  return !quit_;
+}
+
+// Slots follow a fixed grid while the game keeps up, and begin anew after a gap.
+void GpuDevice::AwaitSlot() {
+  std::unique_lock lock(mu_);
+  const uint64_t slot = next_show_ns_;
+  lock.unlock();
+  host_.SleepUntilNs(slot);
+  const uint64_t now = host_.NowNs();
+  lock.lock();
+  const bool on_grid = next_show_ns_ != 0 && next_show_ns_ + refresh_ns_ > now;
+  next_show_ns_ = (on_grid ? next_show_ns_ : now) + refresh_ns_;
+}
+
+// Waits for the display without the device lock, so that the game can go on drawing.
+bool GpuDevice::ShowHandedOver() {
+  const std::lock_guard swap_chain_lock(swap_chain_mu_);
+  SDL_GPUCommandBuffer* commands = host_.AcquireCommands(dev_.get());
+  if (!commands) return false;
+  const GpuHost::Drawable drawable = host_.WaitForDrawable(commands, window_);
+  if (drawable.texture) {
+    const Lock lock(mu_);
+    SyncOverlays();
+    SyncCursor();
+    Flush();
+    DrawFrame(commands, drawable);
+    NoteShown();
+  }
+  SDL_SubmitGPUCommandBuffer(commands);
+  return drawable.texture != nullptr;
+}
+
+void GpuDevice::NoteShown() {
+  const uint64_t now = host_.NowNs(), waited = now - pending_since_ns_;
+  if (waited > 2 * refresh_ns_ && now - last_hitch_ns_ > kHitchSpacingNs) {
+    WarnF("gfx: at %.1f s a frame waited %.0f ms to be shown (no drawable %u times)\n",
+          static_cast<double>(now) / SDL_NS_PER_SECOND, static_cast<double>(waited) / SDL_NS_PER_MS,
+          no_drawable_);
+    last_hitch_ns_ = now;
+  }
+  no_drawable_ = 0;
+  pending_ = false;
+  ++shown_;
+}
+
+void GpuDevice::StopPresenter() {
+  if (!presenter_.joinable()) return;
+  {
+    const Lock lock(mu_);
+    quit_ = true;
+  }
+  present_cv_.notify_one();
+  presenter_.join();
+}
+
+}  // namespace recomp::gfx::gpu
