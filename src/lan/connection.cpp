@@ -1,0 +1,97 @@
+#include "lan/connection.h"
+
+#include <array>
+#include <chrono>
+#include <new>
+#include <utility>
+
+#include "base/little_endian.h"
+
+namespace recomp::lan {
+namespace {
+
+using platform::SocketError;
+
+constexpr size_t kPieceSize = 64 << 10;
+constexpr std::chrono::seconds kKeepAliveLimit(60);
+
+}  // namespace
+
+void FrameReader::Add(ByteView bytes) {
+  bytes_.erase(bytes_.begin(), bytes_.begin() + std::exchange(taken_, 0));
+  try {
+    bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
+  } catch (const std::bad_alloc&) {
+    broken_ = true;
+  }
+}
+
+std::optional<Frame> FrameReader::Next() {
+  const ByteView rest = ByteView(bytes_).subspan(taken_);
+  if (broken_ || rest.size() < kFrameHeadSize) return std::nullopt;
+  const uint32_t length = le::ReadU32(rest.data());
+  broken_ = length == 0 || length > sizeof(FrameType) + kMaxPayload;
+  if (broken_ || rest.size() < sizeof length + length) return std::nullopt;
+  const ByteView payload = rest.subspan(kFrameHeadSize, length - sizeof(FrameType));
+  taken_ += kFrameHeadSize + payload.size();
+  return Frame{static_cast<FrameType>(rest[sizeof length]), {payload.begin(), payload.end()}};
+}
+
+Connection::Connection(platform::Socket socket) : socket_(std::move(socket)) {
+  socket_.SetNonBlocking(true);
+  socket_.SendWithoutDelay();
+  socket_.KeepAlive(kKeepAliveLimit);
+}
+
+void Connection::send_frame(FrameType type, ByteView payload) {
+  if (failed()) return;
+  if (payload.size() > kMaxPayload || out_size_ > kMaxPayload) return Fail();
+  try {
+    Queue(type, payload);
+  } catch (const std::bad_alloc&) {
+    return Fail();
+  }
+  flush_output();
+}
+
+void Connection::Queue(FrameType type, ByteView payload) {
+  const size_t size = kFrameHeadSize + payload.size();
+  if (out_.empty() || out_.back().size() + size > kPieceSize) out_.emplace_back().reserve(size);
+  Bytes& piece = out_.back();
+  le::Append(piece, static_cast<uint32_t>(sizeof type + payload.size()), sizeof(uint32_t));
+  piece.push_back(type);
+  piece.insert(piece.end(), payload.begin(), payload.end());
+  out_size_ += size;
+}
+
+void Connection::flush_output() {
+  while (!out_.empty()) {
+    const platform::Transfer sent = socket_.Send(ByteView(out_.front()).subspan(out_offset_));
+    if (sent.error == SocketError::kWsaEWouldBlock) return;
+    if (sent.size == 0) return Fail();
+    out_size_ -= sent.size;
+    out_offset_ += sent.size;
+    if (out_offset_ == out_.front().size()) {
+      out_.pop_front();
+      out_offset_ = 0;
+    }
+  }
+}
+
+bool Connection::Receive() {
+  std::array<uint8_t, kReceiveSize> buffer;
+  const platform::Transfer received = socket_.Receive(buffer);
+  if (received.size > 0) {
+    in.Add(ByteView(buffer).first(received.size));
+  } else if (received.error != SocketError::kWsaEWouldBlock) {
+    Fail();
+  }
+  return received.size > 0;
+}
+
+void Connection::Fail() {
+  failed_ = true;
+  out_.clear();
+}
+
+}  // namespace recomp::lan

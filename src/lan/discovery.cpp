@@ -1,0 +1,143 @@
+// Both sides of the search for sessions, and this machine's own address.
+#include <cstdio>
+#include <utility>
+
+#include "lan/state.h"
+
+namespace recomp::lan {
+namespace {
+
+using platform::Family;
+using platform::Socket;
+using platform::SocketAddress;
+
+constexpr size_t kMaxFound = 16;
+constexpr int kDatagramsPerPoll = 64;  // so that a flood does not stop the game
+constexpr size_t kLargestDatagram = 4096;
+
+struct Search {
+  Socket disc;
+  std::string extra_host;
+  std::vector<FoundSession> found;
+};
+Search g_search;
+
+// Hands over the datagrams that wait, up to the first that is too short.
+template <class Handle>
+void ReadDatagrams(Socket& socket, size_t least_size, Handle handle) {
+  std::array<uint8_t, kLargestDatagram> buffer;
+  for (int i = 0; socket && i < kDatagramsPerPoll; ++i) {
+    const platform::Transfer datagram = socket.Receive(buffer);
+    if (Failed(datagram.error) || datagram.size < least_size || !datagram.sender) return;
+    handle(Reader(ByteView(buffer).first(datagram.size)), *datagram.sender);
+  }
+}
+
+std::vector<SocketAddress> QueryTargets() {
+  if (!g_search.extra_host.empty()) {
+    const auto host = platform::ResolveIpv4(g_search.extra_host);
+    return host ? std::vector{*host} : std::vector<SocketAddress>{};
+  }
+  // The general broadcast takes the default route, which a LAN of its own may not have.
+  std::vector<SocketAddress> targets = platform::BroadcastAddresses();
+  targets.push_back(platform::kBroadcast);
+  targets.push_back(platform::kLoopback);
+  return targets;
+}
+
+FoundSession* Cached(const Guid& instance) {
+  for (FoundSession& entry : g_search.found) {
+    if (entry.session.instance == instance) return &entry;
+  }
+  return nullptr;
+}
+
+void Remember(FoundSession answer) {
+  if (FoundSession* const known = Cached(answer.session.instance)) {
+    *known = std::move(answer);
+  } else if (g_search.found.size() < kMaxFound) {
+    g_search.found.push_back(std::move(answer));
+  }
+}
+
+}  // namespace
+
+Socket OpenDiscoveryPort() {
+  Socket udp;
+  udp.Open(Family::kIpv4, Socket::kDatagram);
+  udp.AllowAddressReuse();
+  udp.SetNonBlocking(true);
+  if (!Failed(udp.Bind({.port = g_settings.discovery_port}))) return udp;
+  std::fprintf(stderr, "[dplay] discovery port %d is taken: others will not find this game\n",
+               g_settings.discovery_port);
+  return {};
+}
+
+void AnswerQueries() {
+  ReadDatagrams(g_net.udp, sizeof kQueryTag, [](Reader query, const SocketAddress& sender) {
+    if (!query.Tag(kQueryTag)) return;
+    Bytes answer(std::begin(kAnswerTag), std::end(kAnswerTag));
+    AppendOwnSession(answer);
+    g_net.udp.Send(answer, sender);
+  });
+}
+
+void net_enum_start(std::optional<std::string_view> extra_host, bool forget) {
+  if (extra_host) g_search.extra_host = CutName(*extra_host);
+  if (forget) g_search.found.clear();
+  Socket& disc = g_search.disc;
+  if (!disc) {
+    if (Failed(disc.Open(Family::kIpv4, Socket::kDatagram))) return;
+    disc.AllowBroadcast();
+    disc.SetNonBlocking(true);
+  }
+  for (SocketAddress target : QueryTargets()) {
+    target.port = g_settings.discovery_port;
+    disc.Send(kQueryTag, target);
+  }
+}
+
+void net_enum_poll() {
+  constexpr size_t kAnswerSize = sizeof kAnswerTag + kSessionRecordSize;
+  ReadDatagrams(g_search.disc, kAnswerSize, [](Reader answer, SocketAddress host) {
+    if (!answer.Tag(kAnswerTag)) return;
+    SessionRecord record = answer.Session().value();
+    host.port = record.port;
+    Remember({std::move(record.session), host});
+  });
+}
+
+void net_enum_stop() {
+  g_search.disc = {};
+}
+
+std::vector<net_session> net_sessions() {
+  std::vector<net_session> sessions;
+  for (const FoundSession& entry : g_search.found) sessions.push_back(entry.session);
+  return sessions;
+}
+
+std::optional<FoundSession> FindSession(const Guid& instance) {
+  const FoundSession* const entry = Cached(instance);
+  return entry ? std::optional(*entry) : std::nullopt;
+}
+
+std::optional<SocketAddress> net_session_host(const Guid& instance) {
+  const FoundSession* const entry = Cached(instance);
+  return entry ? std::optional(entry->address) : std::nullopt;
+}
+
+SocketAddress net_local_ipv4() {
+  // To connect a datagram socket sends nothing, but makes the system choose its address.
+  Socket probe;
+  probe.Open(Family::kIpv4, Socket::kDatagram);
+  if (Failed(probe.Connect(g_settings.route_probe, {}))) return platform::kLoopback;
+  const SocketAddress chosen = probe.LocalAddress().value_or(SocketAddress{});
+  return chosen.ip == SocketAddress{}.ip ? platform::kLoopback : SocketAddress{.ip = chosen.ip};
+}
+
+std::string net_local_ip() {
+  return net_local_ipv4().ip_text();
+}
+
+}  // namespace recomp::lan

@@ -1,0 +1,223 @@
+// A session from its start to its end, and the polling of its connections.
+#include <chrono>
+#include <cstdio>
+#include <random>
+#include <thread>
+#include <utility>
+
+#include "lan/state.h"
+#include "platform/clock.h"
+
+namespace recomp::lan {
+
+State g_net;
+net_events g_events;
+
+namespace {
+
+using platform::Family;
+using platform::Socket;
+using platform::SocketError;
+
+constexpr uint32_t kPatienceMs = 3000;
+constexpr uint32_t kWaitStepMs = 5;
+constexpr int kBacklog = 8;
+
+// One poll does only so much for one peer, or a peer that never pauses would stop the game. The
+// rest waits in the system's buffers for the next poll.
+constexpr int kAcceptsPerPoll = kMaxConnections;
+constexpr int kReceivesPerPoll = 256;
+constexpr uint32_t kReceiveMsPerPoll = 10;
+
+Guid NewInstance() {
+  std::random_device random;
+  Guid instance;
+  for (uint8_t& byte : instance) byte = static_cast<uint8_t>(random());
+  return instance;
+}
+
+void Describe(const net_session& description, Guid instance) {
+  g_net.session = description;
+  g_net.session.instance = instance;
+  g_net.session.name = CutName(description.name);
+  if (description.app_data.size() > kMaxAppData) g_net.session.app_data.resize(kMaxAppData);
+}
+
+void Welcome(Connection& newcomer) {
+  size_t size = 0;
+  for (const net_player* player : net_players()) size += RecordSize(*player);
+  if (size > kMaxPayload) return newcomer.Fail();
+  Bytes records;
+  records.reserve(size);
+  for (const net_player* player : net_players()) AppendPlayer(records, *player);
+  newcomer.send_frame(F_WELCOME, records);
+}
+
+void AcceptNewcomers() {
+  for (int i = 0; i < kAcceptsPerPoll; ++i) {
+    Socket socket = g_net.listener.Accept();
+    if (!socket) return;
+    for (auto& slot : g_net.conns) {
+      if (slot) continue;
+      Welcome(slot.emplace(std::move(socket)));
+      break;
+    }
+  }
+}
+
+void drop_conn(int conn) {
+  g_net.conns[conn].reset();
+  if (!g_net.host) {
+    g_net.open = false;
+    return Raise(g_events.session_lost);
+  }
+  for (const auto& player : g_net.players) {
+    if (player && player->conn == conn) PlayerLeft(*player);
+  }
+}
+
+// False when nothing more is to be read from the connection now.
+bool take_frames(int conn) {
+  auto& slot = g_net.conns[conn];
+  while (slot && !g_net.held()) {
+    const std::optional<Frame> frame = slot->in.Next();
+    if (!frame) return !slot->in.broken();
+    HandleFrame(conn, *frame);
+  }
+  return false;
+}
+
+void Service(int conn) {
+  auto& slot = g_net.conns[conn];
+  slot->flush_output();
+  if (!slot->failed()) {
+    const uint64_t deadline = net_ms() + kReceiveMsPerPoll;
+    int receives = 0;
+    while (take_frames(conn) && receives < kReceivesPerPoll &&
+           (receives == 0 || net_ms() < deadline) && slot->Receive()) {
+      ++receives;
+    }
+  }
+  if (slot && slot->failed()) drop_conn(conn);
+}
+
+SocketError connect_to_host(Socket& socket, const platform::SocketAddress& address) {
+  if (const SocketError error = socket.Open(Family::kIpv4, Socket::kStream); Failed(error)) {
+    return error;
+  }
+  socket.SetNonBlocking(true);
+  return socket.Connect(address, std::chrono::milliseconds(kPatienceMs));
+}
+
+}  // namespace
+
+void net_set_events(const net_events& events) {
+  g_events = events;
+}
+
+bool net_host(const net_session& description) {
+  const net_session wanted = description;  // it may be the one that ends here
+  net_enum_stop();
+  net_close();
+  Describe(wanted, NewInstance());
+  g_net.udp = OpenDiscoveryPort();
+  Socket& listener = g_net.listener;
+  if (Failed(listener.Open(Family::kIpv4, Socket::kStream)) || Failed(listener.Bind({})) ||
+      Failed(listener.Listen(kBacklog))) {
+    std::fputs("[dplay] cannot listen for players\n", stderr);
+    net_close();
+    return false;
+  }
+  listener.SetNonBlocking(true);
+  g_net.open = g_net.host = true;
+  return true;
+}
+
+bool net_join(const Guid& instance) {
+  net_enum_poll();
+  const std::optional<FoundSession> found = FindSession(instance);
+  if (!found) {
+    std::fprintf(stderr, "[dplay] the selected session address was not found (%zu cached)\n",
+                 net_sessions().size());
+    return false;
+  }
+  net_enum_stop();
+  net_close();
+  Socket socket;
+  if (const SocketError error = connect_to_host(socket, found->address); Failed(error)) {
+    std::fprintf(stderr, "[dplay] TCP connect failed (socket error %d)\n", static_cast<int>(error));
+    return false;
+  }
+  g_net.conns[kHostConnection].emplace(std::move(socket));
+  g_net.session = found->session;
+  g_net.open = true;
+  AwaitHost([] { return g_net.welcomed; });
+  if (g_net.welcomed && g_net.open) return true;
+  std::fputs("[dplay] the host did not complete the TCP handshake\n", stderr);
+  net_close();
+  return false;
+}
+
+void AwaitHost(bool (*answered)()) {
+  const uint64_t deadline = net_ms() + kPatienceMs;
+  for (net_poll(); !answered() && g_net.open && net_ms() < deadline; net_poll()) {
+    net_sleep(kWaitStepMs);
+  }
+}
+
+void net_poll() {
+  if (g_net.host) {
+    AnswerQueries();
+    AcceptNewcomers();
+  }
+  for (int conn = 0; conn < kMaxConnections; ++conn) {
+    if (g_net.conns[conn]) Service(conn);
+  }
+}
+
+void net_close() {
+  g_net = {};
+}
+
+bool net_is_open() {
+  return g_net.open;
+}
+
+bool net_is_host() {
+  return g_net.host;
+}
+
+const net_session& net_current() {
+  g_net.session.cur_players = net_player_count();
+  return g_net.session;
+}
+
+void net_set_session(const net_session& description) {
+  Describe(description, g_net.session.instance);
+  if (!g_net.host) return;
+  Bytes record;
+  AppendOwnSession(record);
+  SendToAll(F_SESSION, record);
+}
+
+void AppendOwnSession(Bytes& bytes) {
+  const auto listening = g_net.listener.LocalAddress();
+  AppendSession(bytes, net_current(), listening ? listening->port : 0);
+}
+
+void SendToAll(FrameType type, ByteView payload, int except) {
+  for (int conn = 0; conn < kMaxConnections; ++conn) {
+    if (conn != except && g_net.conns[conn]) g_net.conns[conn]->send_frame(type, payload);
+  }
+}
+
+uint64_t net_ms() {
+  constexpr uint64_t kNsPerMs = 1'000'000;
+  return platform::MonotonicNs() / kNsPerMs;
+}
+
+void net_sleep(uint32_t milliseconds) {
+  std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+}  // namespace recomp::lan

@@ -1,0 +1,212 @@
+"""Plays the role that the command line names against the test that started it."""
+
+import socket
+import struct
+import sys
+import threading
+
+from peer import *
+
+APP = b"\x07" * 16
+SESSION_THERE = Session(b"I" * 16, APP, 8, 1, 0x41, 0, b"Over there", b"map")
+OUR_HOST = Player(256, 4, b"Host", b"The Host", b"hi")
+
+
+def record(kind, *player):
+    return frame(kind, player_record(Player(*player)))
+
+
+# Joiners of the transport's session.
+
+
+def two_joiners():
+    session, _ = find()
+    same(session[1:5] + session[6:], (APP, 3, 1, 0x41, b"Here", b"rules"))
+    ann = connect()
+    ann.expect(frame(WELCOME, player_record(OUR_HOST)))
+    ann.send(record(CREATE_REQ, 999, 4, b"A" * 64, b"Ann", b"a"))
+    ann.expect(frame(PLAYER_ID, u32(257)))
+    bob = connect()
+    bob.expect(frame(WELCOME, player_record(OUR_HOST) + player_record(Player(257, 0, b"A" * 63, b"Ann", b"a"))))
+    same(bob.create(b"Bob"), 258)
+    ann.expect(record(PLAYER_NEW, 258, 0, b"Bob", b"Bob", b""))
+
+    late = connect()
+    same(late.read()[0], WELCOME)
+    late.send(record(CREATE_REQ, 0, 0, b"One too many", b"", b""), u32(0) + b"!")
+    late.expect_end()
+
+    ann.send(data(257, 258, b"to Bob"), data(257, 257, b"to myself"), data(257, 0, b"to all"))
+    bob.expect(data(257, 258, b"to Bob"), data(257, 0, b"to all"))
+    bob.send(record(PLAYER_SET, 258, 4, b"Rob", b"Robert", b"new"), data(258, 256, b"your turn"))
+    ann.expect(record(PLAYER_SET, 258, 0, b"Rob", b"Robert", b"new"), data(256, 257, b"to Ann"))
+    changed = session._replace(cur_players=3, name=b"Changed", app=bytes(16), max_players=0, flags=0, data=b"")
+    for link in ann, bob:
+        link.expect(data(256, 0, b""), frame(SESSION, session_record(changed)),
+                    record(PLAYER_SET, 256, 4, b"Boss", b"The Host", b"hi"))
+
+    bob.send(frame(DESTROY_REQ, u32(258)))
+    ann.expect(frame(PLAYER_GONE, u32(258)))
+    ann.close()
+    bob.expect(frame(PLAYER_GONE, u32(257)))
+
+
+def liar():
+    victim, victim_id = join(b"Victim")
+    link, own_id = join(b"Liar")
+    same(victim.read()[0], PLAYER_NEW)
+    for other in 256, victim_id, 0, 12345:
+        link.send(data(other, 0, b"forged"), frame(DESTROY_REQ, u32(other)),
+                  record(PLAYER_SET, other, 0, b"Forged", b"", b""), frame(PLAYER_GONE, u32(other)))
+    link.send(*(frame(kind, b"\1" * size) for kind in (*range(11), 255) for size in (0, 3, 7, 139)))
+    link.send(record(CREATE_REQ, 0, 0, b"Second", b"", b""), record(PLAYER_NEW, 300, 0, b"New", b"", b""),
+              record(WELCOME, 301, 0, b"New", b"", b""), frame(SESSION, session_record(SESSION_THERE)),
+              frame(PLAYER_SET, player_record(Player(own_id, 0, b"", b"", b"x"), claimed_size=2)),
+              data(own_id, 0, b"true"))
+    victim.expect(data(own_id, 0, b"true"))
+    link.send(u32(LONGEST + 1) + b"\6")
+    link.expect_end()
+    victim.expect(frame(PLAYER_GONE, u32(own_id)))
+    same(find()[0].name, b"Here")
+
+
+def full_house():
+    links = [join(b"%d" % n) for n in range(16)]
+    connect().expect_end()
+    for n, (link, _) in enumerate(links):
+        for _ in links[n + 1:]:
+            same(link.read()[0], PLAYER_NEW)
+    for link, own_id in links:
+        link.send(*(data(own_id, 0, u32(n) * n) for n in range(100)))
+    for link, own_id in links:
+        counts = {other: 0 for _, other in links if other != own_id}
+        for _ in range(15 * 100):
+            kind, payload = link.read()
+            sender = struct.unpack_from("<I", payload)[0]
+            same(frame(kind, payload), data(sender, 0, u32(counts[sender]) * counts[sender]))
+            counts[sender] += 1
+    leaver, leaver_id = links.pop()
+    leaver.close()
+    links[0][0].expect(frame(PLAYER_GONE, u32(leaver_id)))
+    same(join(b"Next")[1], 273)
+
+
+def one_never_reads():
+    silent = connect()
+    deaf, deaf_id = join(b"Deaf")
+    reader, _ = join(b"Reader")
+    while (got := reader.read())[0] == DATA:
+        same(len(got[1]), 8 + (1 << 20))
+        reader.send(data(258, 256, b"more"))
+    same(got, (PLAYER_GONE, u32(deaf_id)))
+
+
+def longest_frame():
+    sender, sender_id = join(b"Sender")
+    receiver, receiver_id = join(b"Receiver")
+    longest = data(sender_id, receiver_id, (bytes(range(251)) * 140000)[:LONGEST - 9])
+    sender.send(longest)
+    receiver.expect(longest)
+
+
+def flood():
+    """Never ends."""
+    def queries():
+        udp = socket.socket(type=socket.SOCK_DGRAM)
+        while True:
+            udp.sendto(b"CDPQ", ("127.0.0.1", PORT))
+
+    link, own_id = join(b"Flood")
+    threading.Thread(target=queries, daemon=True).start()
+    burst = data(own_id, 256, b"") * 100000
+    while True:
+        link.send(burst)
+
+
+# Hosts for the transport.
+
+
+def host():
+    server = Host(SESSION_THERE)
+    link = server.accept()
+    link.send(frame(WELCOME, player_record(OUR_HOST) * 2 + player_record(Player(257, 0, b"Ann", b"", b""))))
+    link.expect(record(CREATE_REQ, 0, 2, b"Joe", b"Joseph", b"j"))
+    link.send(frame(PLAYER_ID, u32(300)), data(256, 300, b"at once"))
+    link.expect(data(300, 0, b"to all"), record(PLAYER_SET, 300, 2, b"Joe", b"Joseph", b"k"))
+    link.send(record(WELCOME, 400, 0, b"Again", b"", b""), record(PLAYER_NEW, 258, 0, b"Bob", b"", b""),
+              record(PLAYER_SET, 300, 0, b"Not yours", b"", b""), record(PLAYER_SET, 257, 0, b"Anna", b"", b"x"),
+              data(257, 258, b"not for Joe"), frame(PLAYER_GONE, u32(257)),
+              frame(SESSION, session_record(SESSION_THERE._replace(name=b"N" * 64), claimed_size=5000)))
+    link.expect(frame(DESTROY_REQ, u32(300)))
+
+
+def host_of_many():
+    def answers(session):
+        records = [session_record(session._replace(instance=bytes([n]) * 16)) for n in range(1, 18)]
+        renamed = session_record(session._replace(instance=b"\1" * 16, name=b"Renamed"))
+        return [b"CDPX" + session_record(session)] + [b"CDPR" + r for r in records + [renamed]]
+
+    Host(SESSION_THERE, answers).accept()
+
+
+def host_that_is_mute():
+    Host(SESSION_THERE).accept().expect_end()
+
+
+def host_that_is_gone():
+    server = Host(SESSION_THERE, lambda s: [b"CDPR" + session_record(s._replace(port=0))])
+    server.accept()
+
+
+def host_that_is_late():
+    link = Host(SESSION_THERE).accept()
+    link.send(frame(WELCOME))
+    same(link.read()[0], CREATE_REQ)
+    link.expect(data(0, 0, b"gave up"))
+    link.send(frame(PLAYER_ID, u32(300)), record(PLAYER_NEW, 301, 0, b"Behind", b"", b""))
+    link.expect_end()
+
+
+# The other side of a game that uses DirectPlay.
+
+
+def game_joiner():
+    session, _ = find()
+    same(session[1:5] + session[6:], (APP, 4, 1, 0x41, "Café".encode(), b"rules"))
+    link = connect()
+    link.expect(record(WELCOME, 256, 4, b"Me", b"Me", u32(4) + b"info"))
+    link.create("Zoë".encode(), u32(2) + b"zz" + b"ticket")
+    link.expect(data(256, 257, b"two parts"))
+    link.send(data(257, 0, b"keep"), record(PLAYER_SET, 257, 0, b"Zed", b"", u32(100) + b"short"))
+    link.expect(frame(SESSION, session_record(session._replace(cur_players=2, name=b"New"))))
+
+
+def game_unwanted_joiner():
+    link = connect()
+    same(link.read()[0], WELCOME)
+    link.send(record(CREATE_REQ, 0, 0, b"Eve", b"", b""), data(257, 0, b"let me in"))
+    link.expect(frame(PLAYER_ID, u32(257)), frame(PLAYER_GONE, u32(257)))
+
+
+def game_passer_by():
+    link = connect()
+    same(link.read()[0], WELCOME)
+    link.send(record(CREATE_REQ, 0, 0, b"Eve", b"", b""), frame(DESTROY_REQ, u32(257)))
+    link.expect(frame(PLAYER_ID, u32(257)))
+
+
+def game_host():
+    def answers(session):
+        other = session._replace(instance=b"O" * 16, app=b"O" * 16, port=0)
+        return [b"CDPR" + session_record(s) for s in (other, session)]
+
+    link = Host(SESSION_THERE, answers).accept()
+    link.send(frame(WELCOME, player_record(OUR_HOST)))
+    link.expect(record(CREATE_REQ, 0, 0, b"Me", b"Me", u32(4) + b"info" + b"ticket"))
+    link.send(frame(PLAYER_ID, u32(257)))
+    link.expect(record(PLAYER_SET, 257, 0, b"Renamed", b"Renamed", u32(4) + b"info" + b"ticket"))
+    link.send(frame(PLAYER_GONE, u32(257)))
+    link.expect_end()
+
+
+globals()[sys.argv[1]]()

@@ -1,0 +1,224 @@
+// The transport against a second implementation, in both roles and on real sockets.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/format.h"
+#include "lan/net.h"
+#include "lan/other_side.h"
+#include "private_lan.h"
+
+namespace recomp::lan {
+namespace {
+
+using test::OtherSide;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::internal::CaptureStderr;
+using testing::internal::GetCapturedStderr;
+
+std::vector<std::string> g_heard;
+
+Bytes Data(std::string_view text) {
+  return {text.begin(), text.end()};
+}
+
+void Hear(const char* event, const net_player& p) {
+  g_heard.push_back(FormatText("%s %u %.6s", event, p.id, p.short_name.c_str()));
+}
+
+const net_events kListener{
+    .player_new = [](const net_player& p, bool existing) { Hear(existing ? "there" : "new", p); },
+    .player_gone = [](const net_player& p) { Hear("gone", p); },
+    .player_data = [](const net_player& p) { Hear("set", p); },
+    .receive =
+        [](uint32_t from, uint32_t to, ByteView data) {
+          g_heard.push_back(FormatText("%u>%u ", from, to) + std::string(data.begin(), data.end()));
+        },
+    .session_lost = [] { g_heard.push_back("lost"); },
+    .session_changed = [](const net_session&) { g_heard.push_back("session"); },
+};
+
+class Transport : public testing::Test {
+ protected:
+  Transport() {
+    g_settings.discovery_port = lan_.port();
+    g_heard.clear();
+    net_set_events(kListener);
+  }
+  ~Transport() override {
+    net_close();
+    net_enum_stop();
+  }
+
+  static void Host(uint32_t max_players = 0) {
+    net_session session{.max_players = max_players, .flags = 0x41, .name = "Here"};
+    session.app.fill(7);
+    session.app_data = Data("rules");
+    ASSERT_TRUE(net_host(session));
+    ASSERT_EQ(net_create_player("Host", "The Host", Data("hi"), 4, 0), 256u);
+  }
+
+  static Guid Find(const char* host = "") {
+    net_enum_start(host, true);
+    test::WaitUntil([] {
+      net_enum_start(std::nullopt, false);
+      net_enum_poll();
+      return !net_sessions().empty();
+    });
+    return net_sessions().at(0).instance;
+  }
+
+  static bool PollUntil(const std::string& event) {
+    return test::WaitUntil([&] { return net_poll(), std::ranges::count(g_heard, event) > 0; });
+  }
+
+  test::PrivateLan lan_;
+};
+
+TEST_F(Transport, HostKeepsItsJoinersInStep) {
+  Host(3);
+  OtherSide others("two_joiners");
+  ASSERT_TRUE(PollUntil("258>256 your turn"));
+  EXPECT_EQ(net_player_by_id(258)->data, Data("new"));
+  net_send(256, 257, Data("to Ann"));
+  net_send(256, kAllPlayers, {});
+  net_set_session({.name = "Changed"});
+  net_set_player(256, "Secret", std::nullopt, std::nullopt, true);
+  net_set_player(256, "Boss", std::nullopt, std::nullopt);
+  EXPECT_TRUE(others.Succeeds(net_poll));
+  EXPECT_THAT(g_heard, ElementsAre("new 257 AAAAAA", "new 258 Bob", "257>0 to all", "set 258 Rob",
+                                   "258>256 your turn", "gone 258 Rob", "gone 257 AAAAAA"));
+}
+
+TEST_F(Transport, HostBelievesAPeerOnlyAboutItsOwnPlayer) {
+  Host();
+  EXPECT_TRUE(OtherSide("liar").Succeeds(net_poll));
+  ASSERT_TRUE(PollUntil("gone 257 Victim"));
+  EXPECT_THAT(g_heard, ElementsAre("new 257 Victim", "new 258 Liar", "258>0 true", "gone 258 Liar",
+                                   "gone 257 Victim"));
+}
+
+TEST_F(Transport, FullHostRelaysEverythingInOrderAndTurnsNewcomersAway) {
+  Host();
+  EXPECT_TRUE(OtherSide("full_house").Succeeds(net_poll));
+}
+
+TEST_F(Transport, HostRelaysTheLongestFrame) {
+  Host();
+  EXPECT_TRUE(OtherSide("longest_frame").Succeeds(net_poll));
+}
+
+TEST_F(Transport, PeerThatNeverReadsLosesItsConnectionWhenItsQueueIsFull) {
+  Host();
+  OtherSide others("one_never_reads");
+  ASSERT_TRUE(PollUntil("new 258 Reader"));
+  const Bytes megabyte(1 << 20);
+  int sent = 0;
+  for (; net_player_by_id(257) && sent < 100; ++sent) {
+    g_heard.clear();
+    net_send(256, kAllPlayers, megabyte);
+    ASSERT_TRUE(PollUntil("258>256 more"));
+  }
+  EXPECT_GT(sent, 32);
+  EXPECT_LT(sent, 64);  // the system's buffers take some too
+  EXPECT_TRUE(others.Succeeds(net_poll));
+}
+
+TEST_F(Transport, PollReturnsWhileAPeerFloodsTheHost) {
+  static size_t frames;
+  Host();
+  net_set_events({.receive = [](uint32_t, uint32_t, ByteView) {
+    if (++frames % 100 == 0) net_sleep(1);  // slower than the flood
+    if (frames > 100'000) net_close();
+  }});
+  const OtherSide flood("flood");
+  int busy_polls = 0;
+  EXPECT_TRUE(test::WaitUntil([&] {
+    frames = 0;
+    net_poll();
+    return !net_is_open() || (frames > 0 && ++busy_polls == 10);
+  }));
+  EXPECT_TRUE(net_player_by_id(257));
+}
+
+TEST_F(Transport, EventMayCloseTheSessionThatRaisesIt) {
+  Host();
+  net_set_events({.player_new = [](const net_player&, bool) { net_close(); }});
+  const OtherSide flood("flood");
+  EXPECT_TRUE(test::WaitUntil([] { return net_poll(), !net_is_open(); }));
+  EXPECT_EQ(net_player_count(), 0u);
+}
+
+TEST_F(Transport, HostsUndiscoveredWhenThePortIsTaken) {
+  platform::Socket squatter;
+  squatter.Open(platform::Family::kIpv4, platform::Socket::kDatagram);
+  squatter.Bind({});
+  g_settings.discovery_port = squatter.LocalAddress()->port;
+  CaptureStderr();
+  Host();
+  EXPECT_THAT(GetCapturedStderr(), HasSubstr("is taken: others will not find this game\n"));
+}
+
+TEST_F(Transport, JoinerFollowsItsHost) {
+  OtherSide host("host");
+  ASSERT_TRUE(net_join(Find("localhost")));
+  EXPECT_EQ(net_current().name, "Over there");
+  EXPECT_EQ(net_player_by_id(256)->flags, 4u);
+  ASSERT_EQ(net_create_player("Joe", "Joseph", Data("j"), 2, 0), 300u);
+  ASSERT_TRUE(PollUntil("256>300 at once"));
+  net_send(300, 300, Data("to myself"));
+  net_send(300, kAllPlayers, Data("to all"));
+  net_set_player(300, std::nullopt, std::nullopt, Data("k"));
+  ASSERT_TRUE(PollUntil("session"));
+  EXPECT_EQ(net_current().name, std::string(63, 'N'));
+  EXPECT_EQ(net_current().app_data.size(), 1024u);
+  EXPECT_TRUE(net_destroy_player(300));
+  EXPECT_TRUE(host.Succeeds(net_poll));
+  ASSERT_TRUE(PollUntil("lost"));
+  net_poll();
+  EXPECT_THAT(g_heard,
+              ElementsAre("there 256 Host", "there 257 Ann", "256>300 at once", "300>300 to myself",
+                          "new 258 Bob", "set 257 Anna", "gone 257 Anna", "session", "lost"));
+  EXPECT_FALSE(net_is_open());
+  EXPECT_EQ(net_player_count(), 2u);
+}
+
+TEST_F(Transport, CacheHoldsSixteenSessionsAndTheLatestAnswerOfEach) {
+  const OtherSide host("host_of_many");
+  Find();
+  EXPECT_TRUE(test::WaitUntil([] {
+    net_enum_start(std::nullopt, false);
+    net_enum_poll();
+    return net_sessions().at(0).name == "Renamed" && net_sessions().size() >= 16;
+  }));
+  EXPECT_EQ(net_sessions().size(), 16u);
+}
+
+TEST_F(Transport, JoinSaysWhyItFails) {
+  for (const auto& [role, line] : {std::pair{"host_that_is_mute", "complete the TCP handshake"},
+                                   std::pair{"host_that_is_gone", "(socket error 10061)"}}) {
+    const OtherSide host(role);
+    const Guid instance = Find();
+    CaptureStderr();
+    EXPECT_FALSE(net_join({}));
+    EXPECT_FALSE(net_join(instance));
+    EXPECT_THAT(GetCapturedStderr(), AllOf(HasSubstr("not found (1 cached)"), HasSubstr(line)));
+    EXPECT_FALSE(net_is_open());
+  }
+}
+
+TEST_F(Transport, IdThatComesTooLateHoldsNothingUp) {
+  const OtherSide host("host_that_is_late");
+  ASSERT_TRUE(net_join(Find()));
+  EXPECT_EQ(net_create_player("Joe", "", {}, 0, 0), 0u);
+  net_send(0, kAllPlayers, Data("gave up"));
+  EXPECT_TRUE(PollUntil("new 301 Behind"));
+}
+
+}  // namespace
+}  // namespace recomp::lan
