@@ -67,11 +67,7 @@ uint64_t hle_StringFromGUID2(Ctx& c) {
   const gaddr buffer = Arg(c, 1);
   const uint32_t size = Arg32(c, 2);
   if (size < kTextSize) return 0;
-  char text[kTextSize];
-  const uint8_t* d = id.Data4;
-  std::snprintf(text, sizeof text, "{%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X}", id.Data1,
-                id.Data2, id.Data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
-  PutWStr(buffer, text);
+  PutWStr(buffer, "{" + com::GuidText(id) + "}");
   return kTextSize;
 }
 const Registrar r_StringFromGUID2("ole32.dll", "StringFromGUID2", 3, hle_StringFromGUID2);

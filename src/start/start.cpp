@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <string>
 
+#include "hle/dpnet/dpnet.h"
 #include "hle/kernel32/connect.h"
 #include "platform/host_process.h"
 #include "port/folders.h"
@@ -34,8 +35,9 @@ recomp::GameConfig Varnholt() {
 }
 
 // Where a lower folder calls a higher one through a hook. Before the game's imports are bound.
-void Connect() {
+void Connect(const StartOptions& options) {
   recomp::hle::ConnectKernel32();
+  if (options.lan_play) recomp::hle::EnableDirectPlay();
 }
 
 int Refuse(const std::string& why) {
@@ -53,7 +55,7 @@ int Start(int argc, char** argv) {
   if (!options) {
     return Refuse("usage: " + std::string(argv[0]) + " [--game-dir DIR] [-- GAME ARGS...]");
   }
-  Connect();
+  Connect(*options);
 
   const std::string game_dir = options->player_folder ? MobileSetup(*options) : *options->game_dir;
   if (game_dir.empty()) {

@@ -9,6 +9,7 @@
 #include <sstream>
 #include <string>
 
+#include "hle/dpnet/dpnet.h"
 #include "runtime/imports/hle.h"
 
 namespace recomp::hle {
@@ -37,6 +38,7 @@ Table RegisteredTable() {
 }
 
 TEST(Handlers, RemoveTheStackArgumentsOfTheRealFunctions) {
+  EnableDirectPlay();
   EXPECT_EQ(RegisteredTable(), ReadTable());
 }
 

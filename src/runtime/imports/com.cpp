@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/format.h"
 #include "runtime/imports/hle.h"
 #include "runtime/memory/heaps.h"
 #include "runtime/process/log.h"
@@ -115,6 +116,12 @@ guest::GUID ReadGuid(uint32_t address) {
 
 bool GuidEq(uint32_t address, const guest::GUID& id) {
   return address != 0 && ReadGuid(address) == id;
+}
+
+std::string GuidText(const guest::GUID& id) {
+  const uint8_t* d = id.Data4;
+  return FormatText("%08X-%04X-%04X-%02X%02X-%02X%02X%02X%02X%02X%02X", id.Data1, id.Data2,
+                    id.Data3, d[0], d[1], d[2], d[3], d[4], d[5], d[6], d[7]);
 }
 
 uint32_t AllocBstr(std::u16string_view text) {

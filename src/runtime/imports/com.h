@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <memory>
+#include <string>
 #include <string_view>
 
 #include "runtime/memory/guest.h"
@@ -67,6 +68,7 @@ CreateFn FindCoClass(uint32_t class_id);
 
 guest::GUID ReadGuid(uint32_t address);
 bool GuidEq(uint32_t address, const guest::GUID& id);
+std::string GuidText(const guest::GUID& id);  // in upper case, without braces
 
 // A guest BSTR: its byte length, the text that the address names, a zero unit.
 uint32_t AllocBstr(std::u16string_view text);

@@ -1,0 +1,270 @@
+// IDirectPlay8Address. An object's guest block names its record in a fixed table.
+#include <algorithm>
+#include <array>
+#include <string>
+
+#include "hle/dpnet/interface.h"
+#include "hle/dpnet/objects.h"
+#include "runtime/memory/heaps.h"
+#include "runtime/process/log.h"
+
+namespace recomp::hle::dpnet {
+namespace {
+
+constexpr uint32_t kIndexField = 4;
+constexpr size_t kWideUrlSize = 256;
+
+struct Record {
+  uint32_t guest = 0;  // 0 while the record is free
+  uint32_t refs = 0;
+  Address address;
+};
+std::array<Record, 512> g_addrs;
+
+Record* RecordOf(uint32_t object) {
+  if (object == 0) return nullptr;
+  const uint32_t index = Rd32(object + kIndexField);
+  return index < g_addrs.size() && g_addrs[index].guest == object ? &g_addrs[index] : nullptr;
+}
+
+Address* Self(const Ctx& c) {
+  return addr_of(Arg32(c, 0));
+}
+
+std::string ComponentName(gaddr name) {
+  return wide_to_utf8(name, Component::kNameSize);
+}
+
+uint32_t put_value(const Component& component, gaddr buffer, gaddr size_word, gaddr type_out) {
+  if (type_out) Wr32(type_out, component.type);
+  if (component.type == T_WSTRING) return HandOut(WideBytes(component.text()), buffer, size_word);
+  return HandOut(component.bytes(), buffer, size_word);
+}
+
+uint64_t a_AddRef(Ctx& c) {
+  Record* const record = RecordOf(Arg32(c, 0));
+  return record ? ++record->refs : 0;
+}
+
+uint64_t a_QueryInterface(Ctx& c) {
+  const gaddr object_out = Arg(c, 2);
+  a_AddRef(c);
+  Wr32(object_out, Arg32(c, 0));
+  return kS_OK;
+}
+
+uint64_t a_Release(Ctx& c) {
+  return addr_release(Arg32(c, 0));
+}
+
+uint64_t a_BuildFromURLW(Ctx& c) {
+  Address* const self = Self(c);
+  const gaddr url = Arg(c, 1);
+  if (!self) return kE_INVALIDARG;
+  self->build_from_url(wide_to_utf8(url, kWideUrlSize));
+  return kS_OK;
+}
+
+uint64_t a_BuildFromURLA(Ctx& c) {
+  Address* const self = Self(c);
+  const gaddr url = Arg(c, 1);
+  if (!self) return kE_INVALIDARG;
+  if (url) self->build_from_url(GStr(url));
+  return kS_OK;
+}
+
+uint64_t a_Duplicate(Ctx& c) {
+  const Address* const self = Self(c);
+  const gaddr copy_out = Arg(c, 1);
+  const uint32_t copy = self ? addr_new(*self) : 0;
+  if (copy == 0) return kE_FAIL;
+  Wr32(copy_out, copy);
+  return kS_OK;
+}
+
+uint64_t a_SetEqual(Ctx& c) {
+  Address* const self = Self(c);
+  const Address* const other = addr_of(Arg32(c, 1));
+  if (!self || !other) return kE_INVALIDARG;
+  *self = *other;
+  return kS_OK;
+}
+
+uint64_t a_IsEqual(Ctx& c) {
+  const Address* const self = Self(c);
+  const Address* const other = addr_of(Arg32(c, 1));
+  if (!self || !other) return kE_INVALIDARG;
+  return self->url_of() == other->url_of() ? kEqual : kNotEqual;
+}
+
+uint64_t a_Clear(Ctx& c) {
+  if (Address* const self = Self(c)) *self = {};
+  return kS_OK;
+}
+
+uint64_t a_GetURLW(Ctx& c) {
+  const Address* const self = Self(c);
+  const gaddr buffer = Arg(c, 1);
+  const gaddr length = Arg(c, 2);
+  if (!self) return kE_INVALIDARG;
+  return HandOut(WideBytes(self->url_of()), buffer, length, sizeof(char16_t));
+}
+
+uint64_t a_GetURLA(Ctx& c) {
+  const Address* const self = Self(c);
+  const gaddr buffer = Arg(c, 1);
+  const gaddr length = Arg(c, 2);
+  return self ? HandOut(NarrowBytes(self->url_of()), buffer, length) : kE_INVALIDARG;
+}
+
+uint64_t a_GetSP(Ctx& c) {
+  Wr(Arg(c, 1), SP_TCPIP);
+  return kS_OK;
+}
+
+uint64_t a_SetSP(Ctx& c) {
+  if (Address* const self = Self(c)) self->SetTcpIp("provider");
+  return kS_OK;
+}
+
+uint64_t a_SetDevice(Ctx& c) {
+  if (Address* const self = Self(c)) self->SetTcpIp("device");
+  return kS_OK;
+}
+
+uint64_t a_GetUserData(Ctx& c) {
+  const Address* const self = Self(c);
+  const gaddr buffer = Arg(c, 1);
+  const gaddr size = Arg(c, 2);
+  if (!self) return kE_INVALIDARG;
+  const uint32_t result = HandOut(self->user, buffer, size);
+  return self->user.empty() ? kS_OK : result;
+}
+
+uint64_t a_SetUserData(Ctx& c) {
+  Address* const self = Self(c);
+  const uint32_t size = Arg32(c, 2);
+  const ByteView data = GuestBytes(Arg(c, 1), size);
+  if (!self || size > Address::kMaxUserData) return kE_INVALIDARG;
+  self->user.assign(data.begin(), data.end());
+  return kS_OK;
+}
+
+uint64_t a_GetNumComponents(Ctx& c) {
+  const Address* const self = Self(c);
+  const gaddr count_out = Arg(c, 1);
+  Wr32(count_out, self ? static_cast<uint32_t>(self->comps.size()) : 0);
+  return kS_OK;
+}
+
+uint64_t a_GetComponentByName(Ctx& c) {
+  const Address* const self = Self(c);
+  const gaddr name = Arg(c, 1);
+  const gaddr buffer = Arg(c, 2);
+  const gaddr size = Arg(c, 3);
+  const gaddr type_out = Arg(c, 4);
+  const Component* const component = self ? self->Find(ComponentName(name)) : nullptr;
+  return component ? put_value(*component, buffer, size, type_out) : kNoSuchComponent;
+}
+
+uint64_t a_GetComponentByIndex(Ctx& c) {
+  const Address* const self = Self(c);
+  const uint32_t index = Arg32(c, 1);
+  const gaddr name_buffer = Arg(c, 2);
+  const gaddr name_length = Arg(c, 3);
+  const gaddr buffer = Arg(c, 4);
+  const gaddr size = Arg(c, 5);
+  const gaddr type_out = Arg(c, 6);
+  if (!self || index >= self->comps.size()) return kNoSuchComponent;
+  const Component& component = self->comps[index];
+  const uint32_t name_result =
+      HandOut(WideBytes(component.name), name_buffer, name_length, sizeof(char16_t));
+  const uint32_t value_result = put_value(component, buffer, size, type_out);
+  return name_result != kS_OK ? name_result : value_result;
+}
+
+uint64_t a_AddComponent(Ctx& c) {
+  Address* const self = Self(c);
+  const std::string name = ComponentName(Arg(c, 1));
+  const gaddr value = Arg(c, 2);
+  const size_t size = Arg32(c, 3);
+  const uint32_t type = Arg32(c, 4);
+  if (!self) return kE_INVALIDARG;
+  if (type == T_WSTRING) {
+    self->SetText(name, wide_to_utf8(value, Component::kValueSize));
+  } else if (type == T_ASTRING) {
+    const ByteView text = GuestBytes(value, std::min(size, Component::kValueSize - 1));
+    self->SetText(name, std::string(text.begin(), text.end()));
+  } else {
+    self->comp_set(name, type, GuestBytes(value, size));
+  }
+  return kS_OK;
+}
+
+uint64_t a_BuildFromDPADDRESS(Ctx&) {
+  return kE_INVALIDARG;
+}
+
+constexpr Method kMethods[] = {
+    {"QueryInterface", 3, a_QueryInterface},
+    {"AddRef", 1, a_AddRef},
+    {"Release", 1, a_Release},
+    {"BuildFromURLW", 2, a_BuildFromURLW},
+    {"BuildFromURLA", 2, a_BuildFromURLA},
+    {"Duplicate", 2, a_Duplicate},
+    {"SetEqual", 2, a_SetEqual},
+    {"IsEqual", 2, a_IsEqual},
+    {"Clear", 1, a_Clear},
+    {"GetURLW", 3, a_GetURLW},
+    {"GetURLA", 3, a_GetURLA},
+    {"GetSP", 2, a_GetSP},
+    {"GetUserData", 3, a_GetUserData},
+    {"SetSP", 2, a_SetSP},
+    {"SetUserData", 3, a_SetUserData},
+    {"GetNumComponents", 2, a_GetNumComponents},
+    {"GetComponentByName", 5, a_GetComponentByName},
+    {"GetComponentByIndex", 7, a_GetComponentByIndex},
+    {"AddComponent", 5, a_AddComponent},
+    {"GetDevice", 2, a_GetSP},
+    {"SetDevice", 2, a_SetDevice},
+    {"BuildFromDPADDRESS", 3, a_BuildFromDPADDRESS},
+};
+
+}  // namespace
+
+constinit Interface g_address_interface{"IDirectPlay8Address", kMethods};
+
+uint32_t CreateAddress(uint32_t, uint32_t* out) {
+  *out = addr_new({});
+  return *out != 0 ? kS_OK : kE_FAIL;
+}
+
+uint32_t addr_new(const Address& contents) {
+  const auto record = std::ranges::find(g_addrs, 0u, &Record::guest);
+  if (record == g_addrs.end()) {
+    WarnF("[dpnet] out of address objects\n");
+    return 0;
+  }
+  const uint32_t object = g_address_interface.NewObject();
+  if (object == 0) return 0;
+  Wr32(object + kIndexField, static_cast<uint32_t>(record - g_addrs.begin()));
+  *record = {object, 1, contents};
+  return object;
+}
+
+Address* addr_of(uint32_t object) {
+  Record* const record = RecordOf(object);
+  return record ? &record->address : nullptr;
+}
+
+uint32_t addr_release(uint32_t object) {
+  Record* const record = RecordOf(object);
+  if (!record) return 0;
+  if (--record->refs == 0) {
+    HeapFreeProcess(object);
+    *record = {};
+  }
+  return record->refs;
+}
+
+}  // namespace recomp::hle::dpnet

@@ -1,0 +1,74 @@
+#include "hle/dpnet/dpnet.h"
+
+#include <string>
+#include <utility>
+
+#include "base/little_endian.h"
+#include "hle/dpnet/interface.h"
+#include "hle/dpnet/objects.h"
+#include "hle/dpnet/peer.h"
+#include "hle/wsock32/host_entry.h"
+#include "runtime/memory/heaps.h"
+
+namespace recomp::hle {
+namespace dpnet {
+namespace {
+
+constexpr char kLibrary[] = "dpnet.dll";
+
+std::string ImportName(const Interface& interface, const Method& method) {
+  return std::string(interface.name) + "::" + method.name;
+}
+
+// The game looks its own name up to show the address under which others reach it.
+uint64_t GetLocalHostByName(Ctx& c) {
+  const gaddr name = Arg(c, 0);
+  if (name != 0 && GStr(name) != "localhost") return 0;
+  return LocalHostEntry(le::ReadU32(lan::net_local_ipv4().ip.data()));
+}
+
+}  // namespace
+
+void Interface::Register() const {
+  for (const Method& method : methods) {
+    if (method.fn) Registrar(kLibrary, ImportName(*this, method).c_str(), method.nargs, method.fn);
+  }
+}
+
+uint32_t Interface::NewObject() {
+  constexpr uint32_t kWord = sizeof(uint32_t);
+  if (vtable == 0) {
+    vtable = static_cast<uint32_t>(HeapAllocProcess(kWord * methods.size(), false));
+    if (vtable == 0) return 0;
+    for (size_t slot = 0; slot < methods.size(); ++slot) {
+      const gaddr thunk = ThunkFor(kLibrary, ImportName(*this, methods[slot]));
+      Wr32(vtable + kWord * slot, static_cast<uint32_t>(thunk));
+    }
+  }
+  const auto object = static_cast<uint32_t>(HeapAllocProcess(2 * kWord, true));
+  if (object != 0) Wr32(object, vtable);
+  return object;
+}
+
+}  // namespace dpnet
+
+void EnableDirectPlay() {
+  using namespace dpnet;
+  com::RegisterCoClass(kPeerClass, CreatePeer);
+  com::RegisterCoClass(kAddressClass, CreateAddress);
+  static bool registered = false;
+  if (std::exchange(registered, true)) return;
+  g_peer_interface.Register();
+  g_address_interface.Register();
+  Registrar("wsock32.dll", "#52", 1, GetLocalHostByName, false, kPortPriority);
+}
+
+void PumpDirectPlay(Ctx& ctx) {
+  using namespace dpnet;
+  if (Peer().handler == 0 || Peer().delivering) return;
+  if (lan::net_is_open()) lan::net_poll();
+  if (Peer().search.handle != 0) enum_step();
+  deliver(ctx);
+}
+
+}  // namespace recomp::hle

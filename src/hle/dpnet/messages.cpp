@@ -1,0 +1,259 @@
+// From the transport's events to the game's message handler.
+#include <algorithm>
+#include <utility>
+
+#include "base/format.h"
+#include "base/scope_exit.h"
+#include "base/scoped_value.h"
+#include "hle/dpnet/objects.h"
+#include "hle/dpnet/peer.h"
+#include "runtime/memory/heaps.h"
+#include "runtime/process/log.h"
+#include "runtime/threads/thread.h"
+
+namespace recomp::hle::dpnet {
+namespace {
+
+using enum MessageType;
+using lan::net_player;
+
+// A message's guest block: the structure, then what is attached to it, and room to spare.
+constexpr uint32_t kAttachmentOffset = 64;
+constexpr size_t kBlockBaseSize = 1088;
+
+void ev_player_new(const net_player& player, bool existing) {
+  if (lan::net_is_host() && !existing) {
+    const ByteView data = peer_data(player.data).connect;
+    post({.type = kIndicateConnect, .subject = player.id, .data = {data.begin(), data.end()}});
+  }
+  post({kCreatePlayer, player.id});
+}
+
+void ev_player_gone(const net_player& player) {
+  if (player.local) post({.type = kTerminateSession, .result = kHostEndedSession});
+  PostDestroyPlayer(player, player.local ? kReasonRemovedByHost : kReasonConnectionLost);
+}
+
+void ev_player_data(const net_player& player) {
+  post({kPeerInfo, player.id});
+}
+
+void ev_receive(uint32_t from, uint32_t, ByteView data) {
+  ++Peer().n_received;
+  post({.type = kReceive, .subject = from, .data = {data.begin(), data.end()}});
+}
+
+void ev_session_lost() {
+  PostSessionEnd(kConnectionLost);
+}
+
+void ev_session_changed(const lan::net_session&) {
+  post({kApplicationDesc});
+}
+
+uint32_t ContextOf(uint32_t id, uint32_t when_gone = 0) {
+  const net_player* const player = lan::net_player_by_id(id);
+  return player ? player->context : when_gone;
+}
+
+bool IsAboutPlayer(const Message& message, uint32_t id) {
+  const MessageType type = message.type;
+  return message.subject == id &&
+         (type == kCreatePlayer || type == kDestroyPlayer || type == kPeerInfo || type == kReceive);
+}
+
+// A player may be gone before the game has heard of it. The messages that still wait then carry the
+// context, or the game would be told to destroy a player whose record it does not get back.
+void StoreContext(uint32_t id, uint32_t context) {
+  if (net_player* const player = lan::net_player_by_id(id)) player->context = context;
+  for (Message& message : Peer().queue) {
+    if (IsAboutPlayer(message, id)) message.context = context;
+  }
+}
+
+void TurnDown(uint32_t id, uint32_t result) {
+  WarnF("[dpnet] the game turned down player %#x (0x%08x)\n", id, result);
+  lan::net_destroy_player(id);
+  std::erase_if(Peer().queue, [id](const Message& message) { return IsAboutPlayer(message, id); });
+}
+
+// One message on its way through the game's handler.
+struct Delivery {
+  Ctx& ctx;
+  const Message& message;
+  uint32_t block;
+
+  uint32_t attachment() const { return block + kAttachmentOffset; }
+  uint32_t data_size() const { return static_cast<uint32_t>(message.data.size()); }
+
+  // Gives the handler's result.
+  template <class... Fields>
+  uint32_t Call(const Fields&... fields) const {
+    Wr32(block, (kSizeField + ... + sizeof fields));
+    (Wr(block + kSizeField, fields), ...);
+    const auto type = static_cast<uint32_t>(message.type);
+    const auto result =
+        static_cast<uint32_t>(CallGuest(ctx, Peer().handler, {Peer().user, type, block}));
+    if (g_trace) {
+      WarnF("[dpnet] message 0x%08x (%#x, %u bytes%s) -> 0x%08x\n", type, message.subject,
+            data_size(), TraceBytes(message.data).c_str(), result);
+    }
+    return result;
+  }
+
+  // As the handler has left them.
+  template <class Fields>
+  Fields Read() const {
+    return Rd<Fields>(block + kSizeField);
+  }
+};
+
+// The addresses in a message. A game that keeps one takes a reference of its own.
+struct LentAddresses {
+  explicit LentAddresses(const Address& contents) : remote(addr_new(contents)) {}
+  LentAddresses(const LentAddresses&) = delete;
+  ~LentAddresses() {
+    addr_release(remote);
+    addr_release(device);
+  }
+
+  const uint32_t remote;
+  const uint32_t device = addr_for("0.0.0.0", 0);
+};
+
+void WarnDropped(const Message& message) {
+  WarnF("[dpnet] no guest memory for message 0x%08x; it is dropped\n",
+        static_cast<uint32_t>(message.type));
+}
+
+void DeliverHostAnswer(const Delivery& delivery) {
+  const lan::net_session& session = delivery.message.session;
+  const auto host = lan::net_session_host(session.instance).value_or(platform::kLoopback);
+  Address sender = TcpIpAddress(host.ip_text(), host.port);
+  sender.comp_set(kInstanceComponent, T_BINARY, session.instance);
+  const LentAddresses addresses(sender);
+  put_app_desc(delivery.attachment(), session);
+  delivery.Call(HostAnswerMessage{.sender = addresses.remote,
+                                  .device = addresses.device,
+                                  .description = delivery.attachment(),
+                                  .context = delivery.message.context});
+}
+
+void DeliverIndicateConnect(const Delivery& delivery) {
+  const uint32_t id = delivery.message.subject;
+  const LentAddresses addresses(TcpIpAddress(lan::net_player_ip(id), 0));
+  PutBytes(delivery.attachment(), delivery.message.data);
+  const uint32_t result =
+      delivery.Call(IndicateConnectMessage{.data = delivery.data_size() ? delivery.attachment() : 0,
+                                           .data_size = delivery.data_size(),
+                                           .address = addresses.remote,
+                                           .device = addresses.device});
+  const auto answer = delivery.Read<IndicateConnectMessage>();
+  result == kS_OK ? StoreContext(id, answer.context) : TurnDown(id, result);
+  if (g_trace) WarnF("[dpnet] connect reply: %#x, %u bytes\n", answer.reply, answer.reply_size);
+}
+
+void DeliverReceive(const Delivery& delivery) {
+  const Message& message = delivery.message;
+  const uint32_t size = delivery.data_size();
+  const auto data = static_cast<uint32_t>(HeapAllocProcess(std::max(size, 1u), false));
+  if (data == 0) return WarnDropped(message);
+  PutBytes(data, message.data);
+  uint32_t result = kS_OK;
+  const ScopeExit free_data([&] {
+    if (result != kPending) HeapFreeProcess(data);  // else the game does it, with ReturnBuffer
+  });
+  const uint32_t sender = message.subject;
+  result = delivery.Call(ReceiveMessage{sender, ContextOf(sender), data, size, data});
+}
+
+void deliver_one(Ctx& ctx, const Message& message) {
+  const size_t attached = message.type == kHostAnswer        ? desc_size(message.session)
+                          : message.type == kIndicateConnect ? message.data.size()
+                                                             : 0;
+  const auto block = static_cast<uint32_t>(HeapAllocProcess(kBlockBaseSize + attached, true));
+  if (block == 0) return WarnDropped(message);
+  const ScopeExit free_block([block] { HeapFreeProcess(block); });
+  const Delivery delivery{ctx, message, block};
+  const uint32_t subject = message.subject;
+  switch (message.type) {
+    case kApplicationDesc:
+      delivery.Call();
+      break;
+    case kAsyncComplete:
+      delivery.Call(AsyncCompleteMessage{subject, message.context, message.result});
+      break;
+    case kConnectComplete:
+      delivery.Call(ConnectCompleteMessage{subject, message.context, message.result});
+      break;
+    case kSendComplete:
+      delivery.Call(SendCompleteMessage{subject, message.context, message.result});
+      break;
+    case kCreatePlayer:
+      delivery.Call(PlayerMessage{subject, ContextOf(subject, message.context)});
+      StoreContext(subject, delivery.Read<PlayerMessage>().context);
+      break;
+    case kDestroyPlayer:
+      delivery.Call(DestroyPlayerMessage{subject, message.context, message.result});
+      break;
+    case kPeerInfo:
+      delivery.Call(PlayerMessage{subject, ContextOf(subject)});
+      break;
+    case kTerminateSession:
+      delivery.Call(TerminateMessage{message.result});
+      break;
+    case kHostAnswer:
+      return DeliverHostAnswer(delivery);
+    case kIndicateConnect:
+      return DeliverIndicateConnect(delivery);
+    case kReceive:
+      return DeliverReceive(delivery);
+  }
+}
+
+}  // namespace
+
+void post(Message message) {
+  Peer().queue.push_back(std::move(message));
+}
+
+void PostDestroyPlayer(const net_player& player, DestroyReason reason) {
+  post({kDestroyPlayer, player.id, player.context, reason});
+}
+
+void PostDestroyAll(DestroyReason reason) {
+  for (const net_player* player : lan::net_players()) PostDestroyPlayer(*player, reason);
+}
+
+void PostSessionEnd(uint32_t result) {
+  post({.type = kTerminateSession, .result = result});
+  PostDestroyAll(kReasonSessionTerminated);
+}
+
+void ListenToTransport() {
+  lan::net_set_events({ev_player_new, ev_player_gone, ev_player_data, ev_receive, ev_session_lost,
+                       ev_session_changed});
+}
+
+void deliver(Ctx& ctx) {
+  PeerState& peer = Peer();
+  if (peer.delivering) return;
+  const ScopedValue delivering(peer.delivering, true);
+  // The handler is tested each time, because it may call Close.
+  while (peer.handler != 0 && !peer.queue.empty()) {
+    const Message message = std::move(peer.queue.front());
+    peer.queue.pop_front();
+    deliver_one(ctx, message);
+  }
+}
+
+std::string TraceBytes(ByteView data) {
+  constexpr size_t kShown = 32;
+  std::string text;
+  for (const uint8_t byte : data.first(std::min(data.size(), kShown))) {
+    text += FormatText(" %02x", byte);
+  }
+  return text;
+}
+
+}  // namespace recomp::hle::dpnet

@@ -1,0 +1,92 @@
+// The one DirectPlay peer, below its methods: its state, the messages that tell the game what has
+// happened, and the work of finding, entering and leaving sessions.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <string>
+#include <vector>
+
+#include "hle/dpnet/address.h"
+#include "hle/dpnet/interface.h"
+#include "lan/net.h"
+#include "runtime/cpu/ctx.h"
+
+namespace recomp::hle::dpnet {
+
+struct Message {
+  MessageType type;
+  uint32_t subject = 0;  // a player's id, or an operation's handle
+  uint32_t context = 0;
+  uint32_t result = 0;  // or why the player is destroyed
+  Bytes data;
+  lan::net_session session;  // of a host's answer
+};
+
+// A search for sessions. Each round reports them all again.
+struct Search {
+  uint32_t handle = 0;  // 0 while none runs
+  uint32_t context = 0;
+  lan::Guid app{};  // all zero for any
+  uint32_t retry_ms = 0;
+  uint64_t end = 0;  // 0 for never
+  uint64_t next_round = 0;
+  std::vector<lan::Guid> reported;
+};
+
+struct PeerState {
+  uint32_t obj = 0;
+  uint32_t refs = 0;
+
+  uint32_t handler = 0;  // the game's function for messages
+  uint32_t user = 0;     // its first argument
+  std::deque<Message> queue;
+  bool delivering = false;
+
+  // This machine's player.
+  uint32_t local = 0;
+  std::string name;
+  Bytes info;
+
+  Search search;
+  uint32_t next_handle = 0;
+  uint32_t n_sent = 0;
+  uint32_t n_received = 0;
+};
+
+// Warns, once, when it is asked for by another thread than the main one.
+PeerState& Peer();
+
+// messages.cpp
+void post(Message message);
+void PostDestroyPlayer(const lan::net_player& player, DestroyReason reason);
+void PostDestroyAll(DestroyReason reason);
+void PostSessionEnd(uint32_t result);
+void ListenToTransport();
+// Calls the game's handler for each message. Inside that handler, and without one, they wait.
+void deliver(Ctx& ctx);
+std::string TraceBytes(ByteView data);
+
+// search.cpp
+struct SearchTiming {
+  uint32_t count, retry_ms, timeout_ms;  // 0 for the usual
+};
+void StartSearch(const std::string& host, const lan::Guid& app, SearchTiming timing,
+                 uint32_t context);
+void enum_step();
+void FinishSearch();  // waits for its end
+void CancelSearch();
+// The instance of that application's first session at the host; all zero for none. Waits.
+lan::Guid LookForSession(const std::string& host, const lan::Guid& app);
+
+// session.cpp
+uint32_t new_handle();
+bool HostSession(const lan::net_session& description, uint32_t player_context);
+// Gives an HRESULT.
+uint32_t JoinSession(const lan::net_session& description, const Address* host,
+                     ByteView connect_data, uint32_t player_context);
+void LeaveSession();
+void AnnounceOwnInfo();
+void Send(uint32_t to, Bytes data, uint32_t flags);
+
+}  // namespace recomp::hle::dpnet

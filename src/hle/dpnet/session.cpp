@@ -1,0 +1,95 @@
+// The peer in a session, with this machine's one player.
+#include <algorithm>
+#include <atomic>
+#include <thread>
+#include <utility>
+
+#include "hle/dpnet/peer.h"
+#include "runtime/process/log.h"
+
+namespace recomp::hle::dpnet {
+namespace {
+
+PeerState g_peer;
+const std::thread::id g_main_thread = std::this_thread::get_id();
+
+bool CreateOwnPlayer(ByteView connect_data, uint32_t flags, uint32_t context) {
+  PeerState& peer = Peer();
+  const Bytes data = local_data({peer.info, connect_data});
+  peer.local = lan::net_create_player(peer.name, peer.name, data, flags, context);
+  if (peer.local != 0) post({MessageType::kCreatePlayer, peer.local, context});
+  return peer.local != 0;
+}
+
+lan::Guid InstanceToJoin(const lan::net_session& description, const Address* host) {
+  lan::Guid instance = description.instance;
+  const Component* const found = host ? host->Find(kInstanceComponent) : nullptr;
+  if (instance == lan::Guid{} && found) {
+    std::copy_n(found->value.begin(), instance.size(), instance.begin());
+  }
+  if (instance != lan::Guid{}) return instance;
+  return LookForSession(host ? host->HostName() : "", description.app);
+}
+
+}  // namespace
+
+PeerState& Peer() {
+  static std::atomic_flag warned;
+  if (std::this_thread::get_id() != g_main_thread && !warned.test_and_set()) {
+    WarnF("[dpnet] the game calls DirectPlay from another thread than its main one\n");
+  }
+  return g_peer;
+}
+
+uint32_t new_handle() {
+  constexpr uint32_t kHandleMark = 0x4000;
+  return ++Peer().next_handle | kHandleMark;
+}
+
+bool HostSession(const lan::net_session& description, uint32_t player_context) {
+  ListenToTransport();
+  return lan::net_host(description) && CreateOwnPlayer({}, PlayerInfo::kHost, player_context);
+}
+
+uint32_t JoinSession(const lan::net_session& description, const Address* host,
+                     ByteView connect_data, uint32_t player_context) {
+  const lan::Guid instance = InstanceToJoin(description, host);
+  ListenToTransport();
+  if (!lan::net_join(instance)) return kNoConnection;
+  if (CreateOwnPlayer(connect_data, 0, player_context)) return kS_OK;
+  LeaveSession();
+  return kNoConnection;
+}
+
+void LeaveSession() {
+  lan::net_close();
+  Peer().local = 0;
+}
+
+void AnnounceOwnInfo() {
+  const PeerState& peer = Peer();
+  const lan::net_player* const player = lan::net_player_by_id(peer.local);
+  if (!player || !player->local) return;
+  const Bytes data = local_data({peer.info, peer_data(player->data).connect});
+  lan::net_set_player(peer.local, peer.name, peer.name, data);
+  post({MessageType::kPeerInfo, peer.local});
+}
+
+void Send(uint32_t to, Bytes data, uint32_t flags) {
+  constexpr uint32_t kSendsPerSummary = 200;
+  PeerState& peer = Peer();
+  ++peer.n_sent;
+  if (g_trace) {
+    if (peer.n_sent % kSendsPerSummary == 0) {
+      WarnF("[dpnet] %u messages sent, %u received\n", peer.n_sent, peer.n_received);
+    }
+    WarnF("[dpnet] send to %#x, %zu bytes, flags 0x%x:%s\n", to, data.size(), flags,
+          TraceBytes(data).c_str());
+  }
+  lan::net_send(peer.local, to, data);
+  if (to == lan::kAllPlayers && !(flags & kSendNoLoopback)) {
+    post({.type = MessageType::kReceive, .subject = peer.local, .data = std::move(data)});
+  }
+}
+
+}  // namespace recomp::hle::dpnet
