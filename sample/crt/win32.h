@@ -83,6 +83,22 @@ IMPORT void* WINAPI VirtualAlloc(void* address, DWORD size, DWORD type, DWORD pr
 IMPORT char* WINAPI GetCommandLineA(void);
 IMPORT void WINAPI OutputDebugStringA(const char* text);
 IMPORT DWORD WINAPI GetLastError(void);
+IMPORT DWORD WINAPI GetTickCount(void);
+IMPORT void WINAPI Sleep(DWORD milliseconds);
+IMPORT HANDLE WINAPI GetProcessHeap(void);
+IMPORT void* WINAPI HeapAlloc(HANDLE heap, DWORD flags, DWORD size);
+IMPORT BOOL WINAPI HeapFree(HANDLE heap, DWORD flags, void* memory);
+
+#define HKEY_CURRENT_USER ((HANDLE)0x80000001ul)
+enum { REG_DWORD = 4 };
+IMPORT long WINAPI RegCreateKeyExA(HANDLE parent, const char* name, DWORD reserved, char* type,
+                                   DWORD options, DWORD access, void* security, HANDLE* key,
+                                   DWORD* made);
+IMPORT long WINAPI RegQueryValueExA(HANDLE key, const char* name, DWORD* reserved, DWORD* type,
+                                    void* value, DWORD* size);
+IMPORT long WINAPI RegSetValueExA(HANDLE key, const char* name, DWORD reserved, DWORD type,
+                                  const void* value, DWORD size);
+IMPORT long WINAPI RegCloseKey(HANDLE key);
 
 enum { TIME_ONESHOT = 0, TIME_PERIODIC = 1 };
 typedef void(WINAPI TIMECALLBACK)(unsigned timer, unsigned message, DWORD user, DWORD, DWORD);
