@@ -19,11 +19,7 @@ constexpr std::chrono::seconds kKeepAliveLimit(60);
 
 void FrameReader::Add(ByteView bytes) {
   bytes_.erase(bytes_.begin(), bytes_.begin() + std::exchange(taken_, 0));
-  try {
-    bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
-  } catch (const std::bad_alloc&) {
-    broken_ = true;
-  }
+  bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
 }
 
 std::optional<Frame> FrameReader::Next() {

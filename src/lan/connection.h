@@ -21,7 +21,7 @@ class FrameReader {
   void Add(ByteView bytes);
   std::optional<Frame> Next();
 
-  // A length was impossible, or memory ran out: where the next frame starts is unknown.
+  // A length was impossible: where the next frame starts is unknown.
   bool broken() const { return broken_; }
 
  private:

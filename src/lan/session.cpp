@@ -1,6 +1,7 @@
 // A session from its start to its end, and the polling of its connections.
 #include <chrono>
 #include <cstdio>
+#include <new>
 #include <random>
 #include <thread>
 #include <utility>
@@ -87,16 +88,21 @@ bool take_frames(int conn) {
   return false;
 }
 
+void ReadFrames(int conn) {
+  const uint64_t deadline = net_ms() + kReceiveMsPerPoll;
+  for (int receives = 0; take_frames(conn); ++receives) {
+    if (receives == kReceivesPerPoll || (receives > 0 && net_ms() >= deadline)) return;
+    if (!g_net.conns[conn]->Receive()) return;
+  }
+}
+
 void Service(int conn) {
   auto& slot = g_net.conns[conn];
   slot->flush_output();
-  if (!slot->failed()) {
-    const uint64_t deadline = net_ms() + kReceiveMsPerPoll;
-    int receives = 0;
-    while (take_frames(conn) && receives < kReceivesPerPoll &&
-           (receives == 0 || net_ms() < deadline) && slot->Receive()) {
-      ++receives;
-    }
+  try {
+    if (!slot->failed()) ReadFrames(conn);
+  } catch (const std::bad_alloc&) {
+    if (slot) slot->Fail();  // its frames ask for more memory than there is
   }
   if (slot && slot->failed()) drop_conn(conn);
 }

@@ -194,7 +194,8 @@ uint64_t p_EnumPlayersAndGroups(Ctx& c) {
   const gaddr ids_out = Arg(c, 1);
   const gaddr count = Arg(c, 2);
   const uint32_t flags = Arg32(c, 3);
-  lan::net_poll();
+  // Not from the handler: with a peer that never pauses, the delivery would then never end.
+  if (!Peer().delivering) lan::net_poll();
   std::vector<lan::net_player*> players;
   if (flags & kEnumPlayers) players = lan::net_players();
   if (!HasRoom(ids_out, count, players.size()) && !players.empty()) return kBufferTooSmall;

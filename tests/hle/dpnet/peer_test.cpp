@@ -243,6 +243,18 @@ TEST_F(DirectPlay, HostRemovesAPlayerOrEndsTheSession) {
   EXPECT_FALSE(lan::net_is_open());
 }
 
+TEST_F(DirectPlay, DeliveryEndsUnderAFloodAlsoWhenTheHandlerAsksForThePlayers) {
+  constexpr size_t kMoreThanOnePollReads = 100'000;
+  HostQuietly();
+  react_ = [this](MessageId, uint32_t) {
+    if (heard_.size() % 100 == 0) Peer(kEnumPlayersAndGroups, out_, size_, 1);
+    if (heard_.size() == kMoreThanOnePollReads) Peer(kClose, 0);
+    return 0;
+  };
+  const OtherSide flood("flood");
+  EXPECT_LT(Heard(1000).size(), kMoreThanOnePollReads);
+}
+
 TEST_F(DirectPlay, IdlePollingMakesNoSystemCall) {
   HostQuietly();
   Peer(kEnumHosts, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
