@@ -52,6 +52,12 @@ std::error_code GetPosition(int fd, int64_t& position);
 std::error_code SetPosition(int fd, int64_t position);
 std::error_code SetSize(int fd, uint64_t size);
 std::error_code Sync(int fd);
+// Sends what was written on its way to the disk, so that a later Sync has less to wait for.
+void BeginSync(int fd);
+
+// Copies up to `most` bytes from position to position, the quickest way that the two files allow.
+// Gives 0 at the end, and when it cannot: Read and Write then go on, or tell what is wrong.
+size_t CopyDirectly(int from, int to, size_t most);
 
 // False when somebody else holds the file's lock, which goes with the descriptor. A file system
 // without locks gives true.

@@ -105,6 +105,15 @@ std::error_code Sync(int fd) {
   return {};
 }
 
+void BeginSync(int fd) {
+  ::sync_file_range(fd, 0, 0, SYNC_FILE_RANGE_WRITE);
+}
+
+size_t CopyDirectly(int from, int to, size_t most) {
+  const ssize_t count = ::copy_file_range(from, nullptr, to, nullptr, most, 0);
+  return count > 0 ? static_cast<size_t>(count) : 0;
+}
+
 bool TryLock(int fd) {
   return ::flock(fd, LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
 }

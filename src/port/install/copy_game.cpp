@@ -23,7 +23,7 @@ namespace platform = recomp::platform;
 
 constexpr char kWorkFolder[] = "game.part";
 constexpr char kLockFile[] = "install.lock";
-constexpr size_t kPieceSize = 1 << 18;
+constexpr size_t kPieceSize = 1 << 20, kDirectPieceSize = 1 << 23;
 
 // Ends the copy with the job's result.
 struct Stop {
@@ -123,6 +123,9 @@ class GameCopy {
     CheckWritten(error);
     for (size_t count = 1; count > 0; task_.done += count) {
       CheckCancel();
+      count = platform::CopyDirectly(from.fd(), to.fd(), kDirectPieceSize);
+      platform::BeginSync(to.fd());
+      if (count > 0) continue;
       if (platform::Read(from.fd(), piece_.data(), piece_.size(), count))
         throw Unreadable(file.name);
       CheckWritten(platform::Write(to.fd(), piece_.data(), count, count));

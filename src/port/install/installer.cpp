@@ -15,9 +15,11 @@ namespace qv::install {
 namespace {
 
 constexpr std::string_view kFolderMode = "folder:";
+constexpr size_t kChoose = 0, kClose = 1;  // the buttons
 
 std::string ChosenFolder(const PickedFile& file) {
-  return file.path.substr(0, file.path.size() - file.name.size());
+  if (file.name.empty()) return file.path;
+  return file.path.substr(0, file.path.size() - file.name.size() - 1);
 }
 
 class Installer {
@@ -45,8 +47,6 @@ class Installer {
  private:
   // False when the player leaves.
   bool Ask() {
-    constexpr size_t kChoose = 0;
-    page_.buttons = {TrIn(lang_, "Choose a folder…"), TrIn(lang_, "Close")};
     while (!window_.closed()) {
       if (const auto button = window_.Show(page_)) return button == kChoose;
     }
@@ -54,11 +54,10 @@ class Installer {
   }
 
   std::string Pick() {
-    page_.buttons = {TrIn(lang_, "Close")};
     page_.warning.clear();
     std::vector<PickedFile> files;
     for (BeginPickFiles(/*folder=*/true); !PickedFiles(&files);) {
-      if (window_.Show(page_)) window_.Close();
+      if (window_.Show(page_) == kClose) window_.Close();
       if (window_.closed()) return {};
     }
     if (PickerFailed()) {
@@ -98,7 +97,8 @@ class Installer {
       .title = TrIn(lang_, "Kestrune needs your copy of Varnholt"),
       .text = TrIn(lang_,
                    "Choose the folder in which the game is installed: the one that holds "
-                   "varnholt.exe. Kestrune copies it once and leaves the original as it is.")};
+                   "varnholt.exe. Kestrune copies it once and leaves the original as it is."),
+      .buttons = {TrIn(lang_, "Choose a folder…"), TrIn(lang_, "Close")}};
 };
 
 }  // namespace

@@ -65,6 +65,13 @@ TEST_F(CopyGameTest, CopiesEverythingAndKeepsWhatWasInTheWay) {
   EXPECT_EQ(Contents(storage + "/game.old2/notes"), "mine");
 }
 
+TEST_F(CopyGameTest, CopiesToAnotherKindOfFileSystem) {
+  const TempFolder memory("/dev/shm");
+  storage = memory / "Kestrune";
+  EXPECT_EQ(Copy(), "");
+  EXPECT_TRUE(Installed());
+}
+
 TEST_F(CopyGameTest, TakesOnlyAnAcceptedExecutableUnlessNoneIsListed) {
   PutContents(source + "/Varnholt.EXE", "MZ patched");
   ExpectRefusal(Copy(), "This varnholt.exe is not the version");
