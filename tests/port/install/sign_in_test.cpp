@@ -3,8 +3,6 @@
 #include <SDL3/SDL_init.h>
 #include <gtest/gtest.h>
 
-#include <thread>
-
 #include "display.h"
 #include "fake_program.h"
 #include "port/folders.h"
@@ -51,12 +49,8 @@ TEST(SignIn, OpensTheBrowserAndWatchesTheClipboard) {
   const auto sign_in = [&](const std::string& copied, std::chrono::milliseconds patience) {
     PutContents(folder / "copied", copied);
     const Child owner("xclip -quiet -selection clipboard '" + folder / "copied" + "' 2>/dev/null");
-    const std::jthread player([](std::stop_token stop) {
-      WaitUntil([&] {
-        RunCommand("xdotool key Return");
-        return stop.stop_requested();
-      });
-    });
+    // Not from a thread: SDL forks for its message box, and would take that thread's pipes along.
+    const Child player("sh -c 'while xdotool key Return; do sleep 0.05; done' 2>/dev/null");
     return GogLoginCode("https://kestrune.invalid/?a=1;b", patience);
   };
   EXPECT_EQ(sign_in("https://a/shop?code=1", std::chrono::milliseconds(300)), "");
