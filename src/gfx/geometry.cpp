@@ -24,4 +24,16 @@ RectF ZoomedRect(const Rect& fit, const View& view) {
   return {left, top, left + width, top + height};
 }
 
+PointF Rescaled(PointF point, int from_w, int from_h, int to_w, int to_h) {
+  if (from_w < 1 || from_h < 1) return point;
+  return {point.x * static_cast<float>(to_w) / static_cast<float>(from_w),
+          point.y * static_cast<float>(to_h) / static_cast<float>(from_h)};
+}
+
+FrameMap MapOfFrame(int frame_w, int frame_h, const RectF& shown) {
+  if (frame_w < 1 || frame_h < 1 || shown.r <= shown.l || shown.b <= shown.t) return {};
+  return {static_cast<float>(frame_w) / (shown.r - shown.l),
+          static_cast<float>(frame_h) / (shown.b - shown.t), shown.l, shown.t};
+}
+
 }  // namespace recomp::gfx

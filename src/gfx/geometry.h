@@ -57,4 +57,28 @@ Rect FitRectIn(int src_w, int src_h, int dst_w, int dst_h);
 // What the whole frame covers when the view fills `fit`.
 RectF ZoomedRect(const Rect& fit, const View& view);
 
+struct PointF {
+  float x = 0, y = 0;
+
+  friend bool operator==(const PointF&, const PointF&) = default;
+};
+
+// The same place in an area that is measured otherwise: from window points to output pixels, or
+// back.
+PointF Rescaled(PointF point, int from_w, int from_h, int to_w, int to_h);
+
+// The way between frame pixels and the window points, or the output pixels, that show them.
+struct FrameMap {
+  float kx = 1, ky = 1;  // frame pixels to one of the others
+  float x0 = 0, y0 = 0;  // where the frame's corner lies
+
+  constexpr PointF ToFrame(PointF shown) const {
+    return {(shown.x - x0) * kx, (shown.y - y0) * ky};
+  }
+  constexpr PointF FromFrame(PointF pixel) const { return {x0 + pixel.x / kx, y0 + pixel.y / ky}; }
+};
+
+// For a frame of this size that covers `shown`, as ZoomedRect gives it.
+FrameMap MapOfFrame(int frame_w, int frame_h, const RectF& shown);
+
 }  // namespace recomp::gfx

@@ -7,6 +7,7 @@
 
 #include "hle/dpnet/dpnet.h"
 #include "hle/kernel32/connect.h"
+#include "hle/user32/host.h"
 #include "platform/host_process.h"
 #include "port/folders.h"
 #include "runtime/process/game_config.h"
@@ -36,6 +37,7 @@ recomp::GameConfig Varnholt() {
 
 // Where a lower folder calls a higher one through a hook. Before the game's imports are bound.
 void Connect(const StartOptions& options) {
+  recomp::SetMainThread();
   recomp::hle::ConnectKernel32();
   if (options.lan_play) recomp::hle::EnableDirectPlay();
 }

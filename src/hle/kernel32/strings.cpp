@@ -1,4 +1,6 @@
 // Strings, system messages, and what has no meaning here but is called all the same.
+#include <vector>
+
 #include "hle/win32_errors.h"
 #include "runtime/imports/hle.h"
 #include "runtime/memory/heaps.h"
@@ -19,6 +21,33 @@ uint64_t hle_lstrcpyA(Ctx& c) {
   return destination;
 }
 const Registrar r_lstrcpyA("kernel32.dll", "lstrcpyA", 2, hle_lstrcpyA, kAlso64);
+
+// A negative count means a terminated text. Only ASCII letters have a case here.
+template <class Unit>
+std::vector<Unit> ComparedUnits(gaddr text, uint32_t count, bool ignore_case) {
+  const bool terminated = static_cast<int32_t>(count) < 0;
+  std::vector<Unit> units;
+  for (; text && (terminated ? Rd<Unit>(text) != 0 : units.size() < count); text += sizeof(Unit)) {
+    const auto unit = Rd<Unit>(text);
+    units.push_back(ignore_case && unit >= 'a' && unit <= 'z' ? unit - 'a' + 'A' : unit);
+  }
+  return units;
+}
+
+// By the units' values, whatever the locale.
+template <class Unit>
+uint64_t hle_CompareString(Ctx& c) {
+  constexpr uint32_t kNormIgnoreCase = 1;
+  constexpr uint32_t kLess = 1, kEqual = 2, kGreater = 3;
+  const bool ignore_case = Arg32(c, 1) & kNormIgnoreCase;
+  const auto first = ComparedUnits<Unit>(Arg(c, 2), Arg32(c, 3), ignore_case);
+  const auto second = ComparedUnits<Unit>(Arg(c, 4), Arg32(c, 5), ignore_case);
+  return first == second ? kEqual : first < second ? kLess : kGreater;
+}
+const Registrar r_CompareStringA("kernel32.dll", "CompareStringA", 6, hle_CompareString<uint8_t>,
+                                 false, kPortPriority);
+const Registrar r_CompareStringW("kernel32.dll", "CompareStringW", 6, hle_CompareString<uint16_t>,
+                                 false, kPortPriority);
 
 uint64_t hle_FormatMessageA(Ctx& c) {
   constexpr uint32_t kAllocateBuffer = 0x100;

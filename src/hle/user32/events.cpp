@@ -1,0 +1,235 @@
+// SDL's video, and the way from its events to the guest's messages.
+#include "hle/user32/events.h"
+
+#include <SDL3/SDL_hints.h>
+#include <SDL3/SDL_init.h>
+#include <SDL3/SDL_timer.h>
+
+#include <cmath>
+#include <string_view>
+
+#include "gfx/present_state.h"
+#include "hle/ddraw/present.h"
+#include "hle/user32/constants.h"
+#include "hle/user32/display.h"
+#include "hle/user32/host.h"
+#include "hle/user32/keyboard.h"
+#include "hle/user32/main_thread.h"
+#include "hle/user32/messages.h"
+#include "hle/user32/pointer.h"
+#include "hle/user32/window.h"
+#include "runtime/process/environment.h"
+#include "runtime/process/log.h"
+
+namespace recomp::hle::user32 {
+namespace {
+
+// A game may ask for messages a million times a second.
+constexpr uint64_t kPollIntervalNs = 1'000'000;
+
+InputHook g_app_input_hook = nullptr;
+void (*g_host_event_sink)(const SDL_Event&) = nullptr;
+
+void MeasureDesktop() {
+  const SDL_DisplayMode* const mode = SDL_GetDesktopDisplayMode(SDL_GetPrimaryDisplay());
+  if (!mode) return;
+  const float density = mode->pixel_density > 0 ? mode->pixel_density : 1;
+  float left = 0, right = 0;
+  gfx::OutputInsets(&left, &right);
+  const long w = std::lround(static_cast<float>(mode->w) * density * (1 - left - right));
+  const long h = std::lround(static_cast<float>(mode->h) * density);
+  g_desktop_density = density;
+  g_display_w = g_desktop_w = static_cast<int>(w - w % 2);
+  g_display_h = g_desktop_h = static_cast<int>(h);
+}
+
+void HandleWindowEvent(const SDL_WindowEvent& event) {
+  const uint32_t hwnd = HwndForSdl(event.windowID);
+  if (event.type == SDL_EVENT_WINDOW_MOUSE_LEAVE) g_pointer_inside = false;
+  if (!hwnd) return;
+  if (event.type == SDL_EVENT_WINDOW_FOCUS_LOST) return LoseFocus(hwnd);
+  if (event.type == SDL_EVENT_WINDOW_FOCUS_GAINED) {
+    AttachClip();
+    return ActivateApp(hwnd, true);
+  }
+
+  const std::lock_guard lock(g_mu);
+  Window* const window = Win(hwnd);
+  if (!window) return;
+  switch (event.type) {
+    case SDL_EVENT_WINDOW_CLOSE_REQUESTED:
+      return Post(hwnd, kWmClose);
+    case SDL_EVENT_WINDOW_MINIMIZED:
+    case SDL_EVENT_WINDOW_MAXIMIZED:
+      window->host_minimized = event.type == SDL_EVENT_WINDOW_MINIMIZED;
+      return;
+    case SDL_EVENT_WINDOW_RESTORED:
+    case SDL_EVENT_WINDOW_SHOWN:
+      window->host_minimized = false;
+      [[fallthrough]];
+    case SDL_EVENT_WINDOW_EXPOSED:
+    case SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
+      return Invalidate(*window);
+    default:
+      return;
+  }
+}
+
+// What a run in the background must not notice of the person at the machine.
+bool ComesFromUser(const SDL_Event& event) {
+  switch (event.type) {
+    case SDL_EVENT_MOUSE_MOTION:
+    case SDL_EVENT_MOUSE_BUTTON_DOWN:
+    case SDL_EVENT_MOUSE_BUTTON_UP:
+    case SDL_EVENT_MOUSE_WHEEL:
+    case SDL_EVENT_KEY_DOWN:
+    case SDL_EVENT_KEY_UP:
+    case SDL_EVENT_WINDOW_MOUSE_LEAVE:
+    case SDL_EVENT_WINDOW_FOCUS_GAINED:
+    case SDL_EVENT_WINDOW_FOCUS_LOST:
+      return true;
+  }
+  return false;
+}
+
+void RouteHostEvent(const SDL_Event& event, uint64_t now_ns) {
+  if (Background() && ComesFromUser(event)) return;
+  switch (event.type) {
+    case SDL_EVENT_DID_ENTER_BACKGROUND:
+      return;
+    case SDL_EVENT_GAMEPAD_ADDED:
+      NotePadPluggedIn();
+      break;
+    case SDL_EVENT_MOUSE_MOTION:
+      if (event.motion.which == SDL_TOUCH_MOUSEID) return;
+      break;
+    case SDL_EVENT_MOUSE_BUTTON_DOWN:
+    case SDL_EVENT_MOUSE_BUTTON_UP:
+      if (event.button.which == SDL_TOUCH_MOUSEID) return;
+      break;
+    case SDL_EVENT_FINGER_DOWN:
+    case SDL_EVENT_FINGER_UP:
+    case SDL_EVENT_FINGER_MOTION:
+    case SDL_EVENT_FINGER_CANCELED:
+      if (SDL_GetTouchDeviceType(event.tfinger.touchID) != SDL_TOUCH_DEVICE_DIRECT) break;
+      return HandleFinger(event.tfinger, now_ns);
+  }
+  g_host_event_sink ? g_host_event_sink(event) : HandleSdlEvent(event);
+}
+
+void Pump() {
+  static const uint64_t start_ns = SDL_GetTicksNS();
+  static uint64_t next_poll_ns = 0;
+  const uint64_t now_ns = SDL_GetTicksNS();
+  const double seconds = static_cast<double>(now_ns - start_ns) / SDL_NS_PER_SECOND;
+
+  InjectTestStall(seconds);
+  RunQueuedCalls();
+  ShowPending();
+  const bool poll = now_ns >= next_poll_ns;
+  if (poll) {
+    next_poll_ns = now_ns + kPollIntervalNs;
+    for (SDL_Event event; SDL_PollEvent(&event);) RouteHostEvent(event, now_ns);
+  }
+  InjectTestFocus(seconds);
+  InjectTestInput(seconds);
+  CheckLongPress(now_ns);
+  // A stick that made a motion in every pass would keep the game from ever emptying its queue.
+  if (poll) PadTick(now_ns);
+}
+
+template <class Event>
+void Translate(const SDL_Event& event, const Event& details, void (*how)(uint32_t, const Event&)) {
+  if (TakenBy(g_app_input_hook, event)) return;
+  if (const uint32_t hwnd = HwndForSdl(details.windowID)) how(hwnd, details);
+}
+
+}  // namespace
+
+bool TakenBy(InputHook hook, const SDL_Event& event) {
+  if (!hook || !hook(event)) return false;
+  // A menu that opens while something is held must not leave it down for the game.
+  if (event.type == SDL_EVENT_KEY_UP) return !g_key_down[VkFromScancode(event.key.scancode)];
+  if (event.type == SDL_EVENT_MOUSE_BUTTON_UP) return !GameHoldsButton(event.button.button);
+  return true;
+}
+
+// SDL has released the keys by now. A button's release may go to whatever window comes to the
+// front.
+void LoseFocus(uint32_t hwnd) {
+  ReleaseButtons(hwnd);
+  for (std::atomic<bool>& down : g_key_down) down = false;
+  ActivateApp(hwnd, false);
+}
+
+void HandleSdlEvent(const SDL_Event& event) {
+  switch (event.type) {
+    case SDL_EVENT_QUIT:
+      for (const uint32_t hwnd : HostedWindows()) Post(hwnd, kWmClose);
+      return;
+    case SDL_EVENT_TEXT_INPUT:  // the game makes its characters from the keys
+      TakenBy(g_app_input_hook, event);
+      return;
+    case SDL_EVENT_KEY_DOWN:
+    case SDL_EVENT_KEY_UP:
+      return Translate(event, event.key, TranslateKey);
+    case SDL_EVENT_MOUSE_MOTION:
+      return Translate(event, event.motion, TranslateMotion);
+    case SDL_EVENT_MOUSE_BUTTON_DOWN:
+    case SDL_EVENT_MOUSE_BUTTON_UP:
+      return Translate(event, event.button, TranslateButton);
+    case SDL_EVENT_MOUSE_WHEEL:
+      return Translate(event, event.wheel, TranslateWheel);
+  }
+  if (event.type >= SDL_EVENT_WINDOW_FIRST && event.type <= SDL_EVENT_WINDOW_LAST) {
+    HandleWindowEvent(event.window);
+  }
+}
+
+}  // namespace recomp::hle::user32
+
+namespace recomp {
+
+using namespace hle::user32;
+
+bool Background() {
+  static const bool background = EnvSwitch("BACKGROUND");
+  return background;
+}
+
+bool HasDisplay() {
+  const std::string_view driver = SDL_GetCurrentVideoDriver();
+  return SDL_GetHint(SDL_HINT_VIDEO_DRIVER) || (driver != "offscreen" && driver != "dummy");
+}
+
+void EnsureSdlVideo() {
+  if (g_sdl_up) return;
+  if (!OnMainThread()) FatalF("SDL video requested off the main thread");
+  if (Background()) {
+    SDL_SetHint(SDL_HINT_WINDOW_ACTIVATE_WHEN_SHOWN, "0");
+    SDL_SetHint(SDL_HINT_MAC_BACKGROUND_APP, "1");
+  }
+  SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");
+  SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
+  // Else closing the window would also be a request to quit, and the game would ask twice.
+  SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
+  ApplyTestZoom();
+  if (!SDL_Init(SDL_INIT_VIDEO)) FatalF("SDL_Init: %s", SDL_GetError());
+  if (!HasDisplay() && !Background()) FatalF("SDL_Init: there is no display to show the game on");
+  MeasureDesktop();
+  g_sdl_up = true;
+}
+
+void PumpHostEvents() {
+  if (g_sdl_up && OnMainThread()) Pump();
+}
+
+void SetAppInputHook(InputHook hook) {
+  g_app_input_hook = hook;
+}
+
+void SetHostEventSink(void (*sink)(const SDL_Event&)) {
+  g_host_event_sink = sink;
+}
+
+}  // namespace recomp

@@ -1,0 +1,51 @@
+// How messages reach a window: through its thread's queue, or by a call of its procedure.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "hle/kernel32/clocks.h"
+#include "hle/user32/geometry.h"
+
+namespace recomp::hle::user32 {
+
+// Laid out as the guest's MSG.
+struct Msg {
+  uint32_t hwnd = 0;  // 0 for a message to the thread
+  uint32_t msg = 0, wparam = 0, lparam = 0;
+  uint32_t time = 0;
+  Point pt;  // the pointer, in screen pixels
+};
+static_assert(sizeof(Msg) == 28);
+
+// The clock of messages and timers; tests put another in its place.
+inline uint64_t (*g_message_clock)() = Milliseconds;
+
+// With the time and the pointer's position of this moment.
+Msg MakeMsg(uint32_t hwnd, uint32_t msg, uint32_t wparam = 0, uint32_t lparam = 0);
+
+void PostTo(uint32_t tid, const Msg& message);
+
+// To the window's thread; to the calling one when it is no window.
+void Post(uint32_t hwnd, uint32_t msg, uint32_t wparam = 0, uint32_t lparam = 0);
+
+// Runs the window's procedure now and on the calling thread, whichever thread owns the window.
+uint32_t Send(uint32_t hwnd, uint32_t msg, uint32_t wparam = 0, uint32_t lparam = 0);
+
+// Which messages the guest asks for; zeros stand for any window and for any number.
+struct Filter {
+  uint32_t hwnd = 0, lo = 0, hi = 0;
+
+  bool Passes(uint32_t window, uint32_t msg) const {
+    return (!hwnd || hwnd == window) && ((!lo && !hi) || (lo <= msg && msg <= hi));
+  }
+};
+
+// timers.cpp, under g_mu
+std::optional<Msg> TakeDueTimer(uint32_t tid, const Filter& filter, bool remove);
+void KillTimersOf(uint32_t hwnd);
+
+// Posts WM_HOTKEY; false when the key with these modifiers is no hot key.
+bool PostHotKey(uint32_t vk, uint32_t mods);
+
+}  // namespace recomp::hle::user32

@@ -1,0 +1,202 @@
+// From SDL's mouse events to the guest's messages.
+#include <SDL3/SDL_mouse.h>
+#include <SDL3/SDL_video.h>
+
+#include <algorithm>
+#include <bitset>
+#include <cmath>
+
+#include "gfx/present_state.h"
+#include "hle/user32/constants.h"
+#include "hle/user32/host.h"
+#include "hle/user32/input.h"
+#include "hle/user32/keyboard.h"
+#include "hle/user32/messages.h"
+#include "hle/user32/pointer.h"
+#include "hle/user32/window.h"
+#include "runtime/process/process.h"
+
+namespace recomp::hle::user32 {
+namespace {
+
+using Kind = RawInput::Kind;
+
+constexpr float kWheelStep = 120;
+
+// By SDL's numbers, which begin at 1: left, middle, right and two more.
+struct Button {
+  uint8_t raw;
+  uint8_t vk = 0;  // 0: the game gets no message
+  uint32_t down = 0, up = 0, double_click = 0;
+};
+constexpr Button kButtons[] = {{0, kVkLButton, kWmLButtonDown, kWmLButtonUp, kWmLButtonDblClk},
+                               {2, kVkMButton, kWmMButtonDown, kWmMButtonUp, kWmMButtonDblClk},
+                               {1, kVkRButton, kWmRButtonDown, kWmRButtonUp, kWmRButtonDblClk},
+                               {3},
+                               {4}};
+
+const Button* ButtonOf(uint8_t sdl_button) {
+  return sdl_button >= 1 && sdl_button <= std::size(kButtons) ? &kButtons[sdl_button - 1] : nullptr;
+}
+
+std::optional<Rect> g_bounds;                            // under g_mu
+bool g_pointer_out = false;                              // of the bounds, at the last motion
+std::bitset<std::size(kButtons) + 1> g_dropped_buttons;  // whose next release the game must not get
+
+std::optional<Rect> Bounds() {
+  const std::lock_guard lock(g_mu);
+  return g_bounds;
+}
+
+// Adds up distances, so that slow motion is not lost.
+class WholeSteps {
+ public:
+  Point Take(const SDL_MouseMotionEvent& event) {
+    return {Take(rest_.x, event.xrel), Take(rest_.y, event.yrel)};
+  }
+
+ private:
+  static int32_t Take(float& rest, float distance) {
+    float whole = 0;
+    rest = std::modf(rest + distance, &whole);
+    return Truncated(whole);
+  }
+
+  gfx::PointF rest_;
+};
+
+uint32_t MouseKeys() {
+  constexpr uint8_t kKeyOfBit[] = {kVkLButton, kVkRButton, kVkShift, kVkControl, kVkMButton};
+  uint32_t keys = 0;
+  for (size_t bit = 0; bit < std::size(kKeyOfBit); ++bit) {
+    if (g_key_down[kKeyOfBit[bit]]) keys |= 1u << bit;
+  }
+  return keys;
+}
+
+// A place in client pixels.
+struct Pointed {
+  Point exact;
+  Point in_picture;  // moved off the margins of a fitted picture
+};
+
+Pointed Unfitted(gfx::PointF place) {
+  const Point pixel{Truncated(place.x), Truncated(place.y)};
+  return {pixel, pixel};
+}
+
+Pointed MapToClient(uint32_t hwnd, gfx::PointF point) {
+  Size client, host;
+  ClientAreaSize(hwnd, &client.w, &client.h);
+  SDL_GetWindowSize(SdlWindowFor(hwnd), &host.w, &host.h);
+  const gfx::View view = gfx::GetView();
+  if (std::min({client.w, client.h, host.w, host.h}) < 1 || (host == client && !view.Zoomed())) {
+    return Unfitted(point);
+  }
+  const gfx::RectF shown = gfx::ZoomedRect(gfx::FitRect(client.w, client.h, host.w, host.h), view);
+  const Point exact = Unfitted(gfx::MapOfFrame(client.w, client.h, shown).ToFrame(point)).exact;
+  return {exact, ClampedInto(exact, RectAt({}, client))};
+}
+
+Pointed Locate(uint32_t hwnd, Point origin, const SDL_MouseMotionEvent& event) {
+  std::optional<Pointed> made_up;
+  if (event.which == kTestPointer) made_up = Unfitted({event.x, event.y});
+  if (event.which == kTestRelative && Game().own_cursor) {
+    const Point from = g_mouse - origin;
+    made_up = Unfitted(
+        {static_cast<float>(from.x) + event.xrel, static_cast<float>(from.y) + event.yrel});
+  }
+  const Pointed pointed = made_up ? *made_up : MapToClient(hwnd, {event.x, event.y});
+  if (made_up || !Background()) {
+    g_real = pointed.exact;
+    g_pointer_inside = true;
+  }
+  return pointed;
+}
+
+// A game that shows the system's cursor has it moved by distances while it is kept in a clip or in
+// a display mode.
+std::optional<Rect> Confinement(uint32_t hwnd, Point origin) {
+  if (Game().own_cursor) return std::nullopt;
+  if (const std::optional<Rect> clip = ClipOf(hwnd)) return clip;
+  const Size mode = FieldOf(hwnd, &Window::mode);
+  return mode.w ? std::optional(RectAt(origin, mode)) : std::nullopt;
+}
+
+void EmitRawMotion(const SDL_MouseMotionEvent& event) {
+  static WholeSteps steps;
+  const Point distance = steps.Take(event);
+  if (distance.x) EmitRawInput(Kind::MouseX, 0, distance.x);
+  if (distance.y) EmitRawInput(Kind::MouseY, 0, distance.y);
+}
+
+void PostButton(uint32_t hwnd, const Button& button, bool down, bool second_click) {
+  EmitRawInput(Kind::MouseButton, button.raw, down);
+  if (!button.vk) return;
+  SetKey(button.vk, down);
+  const bool twice = second_click && (FieldOf(hwnd, &Window::class_style) & kCsDblClks);
+  const uint32_t press = twice ? button.double_click : button.down;
+  const Point at = g_mouse - WindowOrigin(hwnd);
+  Post(hwnd, down ? press : button.up, MouseKeys(), Halves(at.x, at.y));
+}
+
+}  // namespace
+
+void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
+  const Point origin = WindowOrigin(hwnd);
+  Point at = Locate(hwnd, origin, event).in_picture;
+  EmitRawMotion(event);
+  AttachClip();
+  if (Game().own_cursor && !Background() && SDL_CursorVisible()) SDL_HideCursor();
+
+  if (const std::optional<Rect> confinement = Confinement(hwnd, origin)) {
+    static WholeSteps steps;
+    at = ClampedInto(g_mouse + steps.Take(event), *confinement) - origin;
+  } else {
+    const std::optional<Rect> bounds = Bounds();
+    g_pointer_out = bounds && (bounds->empty() || ClampedInto(at, *bounds) != at);
+  }
+  g_mouse = origin + at;
+  Post(hwnd, kWmMouseMove, MouseKeys(), Halves(at.x, at.y));
+}
+
+// It acts where the last motion has left the pointer.
+void TranslateButton(uint32_t hwnd, const SDL_MouseButtonEvent& event) {
+  const Button* const button = ButtonOf(event.button);
+  if (!button) return;
+  const bool down = event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
+  const bool dropped = down ? g_pointer_out && Bounds() : g_dropped_buttons.test(event.button);
+  // With a mouse and a gamepad, one may still hold what the other presses in vain.
+  g_dropped_buttons.set(event.button, down && dropped && !GameHoldsButton(event.button));
+  if (!dropped) PostButton(hwnd, *button, down, event.clicks == 2);
+}
+
+// Unlike the other mouse messages, this one tells the place on the screen.
+void TranslateWheel(uint32_t hwnd, const SDL_MouseWheelEvent& event) {
+  const int32_t delta = Truncated(kWheelStep * event.y);
+  if (delta == 0) return;
+  EmitRawInput(Kind::Wheel, 0, delta);
+  const Point at = g_mouse;
+  Post(hwnd, kWmMouseWheel, MouseKeys() | Halves(0, delta), Halves(at.x, at.y));
+}
+
+bool GameHoldsButton(uint8_t sdl_button) {
+  const Button* const button = ButtonOf(sdl_button);
+  return button && g_key_down[button->vk];
+}
+
+void ReleaseButtons(uint32_t hwnd) {
+  for (uint8_t sdl_button = 1; ButtonOf(sdl_button); ++sdl_button) {
+    if (!GameHoldsButton(sdl_button)) continue;
+    PostButton(hwnd, *ButtonOf(sdl_button), false, false);
+    g_dropped_buttons.set(sdl_button);
+  }
+}
+
+}  // namespace recomp::hle::user32
+
+void recomp::SetPointerBounds(bool on, int32_t left, int32_t top, int32_t right, int32_t bottom) {
+  using namespace hle::user32;
+  const std::lock_guard lock(g_mu);
+  g_bounds = on ? std::optional(Rect{left, top, right, bottom}) : std::nullopt;
+}

@@ -1,0 +1,33 @@
+// The guest's pointer: where it is, and what the host's mouse events make of it.
+#pragma once
+
+#include <SDL3/SDL_events.h>
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+
+#include "hle/user32/geometry.h"
+
+namespace recomp::hle::user32 {
+
+// In screen pixels. Any thread reads and sets it.
+inline std::atomic<Point> g_mouse = Point{};
+
+// The host's pointer in client pixels, also beside the picture, and whether it is over a window.
+inline std::atomic<Point> g_real = Point{};
+inline std::atomic<bool> g_pointer_inside = false;
+
+// mouse.cpp, on the main thread
+void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event);
+void TranslateButton(uint32_t hwnd, const SDL_MouseButtonEvent& event);
+void TranslateWheel(uint32_t hwnd, const SDL_MouseWheelEvent& event);
+bool GameHoldsButton(uint8_t sdl_button);
+void ReleaseButtons(uint32_t hwnd);  // now, and not again when the player lets go
+
+// cursor.cpp. A clip waits for a window that holds it, and belongs to that one from then on.
+void AttachClip();
+void DetachClip(uint32_t hwnd);
+std::optional<Rect> ClipOf(uint32_t hwnd);
+
+}  // namespace recomp::hle::user32
