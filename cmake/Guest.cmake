@@ -3,6 +3,8 @@
 set(guest_crt ${CMAKE_SOURCE_DIR}/sample/crt)
 set(guest_compiler clang --target=i686-pc-windows-msvc -march=i486 -mno-sse)
 set(guest_c -std=c11 -ffreestanding -O2 -Wall -Wextra -Werror)
+# These export their functions by decorated names, such as _BinkOpen@8.
+set(guest_decorated_libraries binkw32 mss32)
 
 # kestrune_guest_program(NAME SOURCES...): builds NAME.exe, whose entry point is the function `start`,
 # in the current binary folder. The file NAME.def lists what a library NAME.dll has; all those under
@@ -54,9 +56,13 @@ function(kestrune_guest_program name)
   foreach(library ${libraries})
     cmake_path(GET library STEM stem)
     set(import ${folder}/${stem}.lib)
+    set(list_imports llvm-dlltool -m i386 -k -d ${library} -l ${import})
+    if(stem IN_LIST guest_decorated_libraries)
+      set(list_imports lld-link /nologo /machine:x86 /def:${library} /out:${import})
+    endif()
     add_custom_command(
       OUTPUT ${import}
-      COMMAND llvm-dlltool -m i386 -k -d ${library} -l ${import}
+      COMMAND ${list_imports}
       DEPENDS ${library}
       COMMENT "Listing the imports of ${stem}.dll"
       VERBATIM)

@@ -51,6 +51,7 @@ int RunGuest(const std::string& test) {
   g_test_name = test;
   const GameConfig config{.id = "qv", .guest_dir = "C:\\Tests", .exe_name = "guest_tests.exe"};
   const std::filesystem::path exe = GUEST_TESTS;
+  platform::SetVariable("SDL_AUDIO_DRIVER", "dummy");
   platform::KeepGlobalsAtExit();
   hle::ConnectKernel32();
   return static_cast<int>(RunProcess(config, exe, exe.parent_path(), ""));
