@@ -11,6 +11,8 @@
 #include "platform/host_process.h"
 #include "port/folders.h"
 #include "port/install/installer.h"
+#include "port/language/choose_language.h"
+#include "port/language/ui_text.h"
 #include "port/options/side_panels.h"
 #include "runtime/process/environment.h"
 
@@ -59,6 +61,7 @@ void ApplyEnvironmentFile(const std::string& path) {
 // From the strongest to the weakest: all but the first set only what is still unset.
 void LoadSettings(const std::string& player) {
   ApplyEnvironmentFile(player + "/env");
+  LoadUiLanguageChoice(player);
 
   SetDefault("QV_RESOLUTION", "wide");
   SetDefault("QV_FILTER", "fsr");
@@ -112,6 +115,7 @@ std::string FindOrInstallGame(const std::string& user_files, const std::string& 
 
 void UseGame(const std::string& game, const std::string& player) {
   std::fprintf(stderr, "qv: game %s, player files %s\n", game.c_str(), player.c_str());
+  ChooseLanguage(game, player);
   SetGameFolder(game);
   std::fflush(stdout);
 }

@@ -98,6 +98,13 @@ TEST_F(ResourcesTest, TheFirstArchiveInTheOrderWins) {
   EXPECT_EQ(res.Names("a."), (std::vector<std::string>{"a.map", "a.only"}));
 }
 
+TEST_F(ResourcesTest, OpensArchivesOfAnySizeAndLetterCase) {
+  Write("Movies.QVR", Archive({{"name", "data"}}));
+  std::filesystem::resize_file(folder + "/Movies.QVR", uint64_t{3} << 30);
+  ASSERT_EQ(Open(), "");
+  EXPECT_EQ(Read("name"), "data");
+}
+
 TEST_F(ResourcesTest, FollowsAliasesButNotForever) {
   std::vector<Entry> entries = {{"0", "end"}, {"loop", "", "LOOP"}};
   for (int i = 1; i <= 8; ++i) entries.push_back({std::to_string(i), "", std::to_string(i - 1)});

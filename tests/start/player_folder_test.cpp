@@ -102,6 +102,14 @@ TEST_F(PlayerFolderTest, FindsTheNearestGame) {
   EXPECT_EQ(Prepare({{"QV_LANG", "en"}})["game"], storage + "/Game");
 }
 
+TEST_F(PlayerFolderTest, SettlesBothLanguages) {
+  PutContents(files + "/varnholt.exe", "");
+  PutContents(files + "/kestrune-language", "de");
+  PutContents(player + "/ui_language", "fr");
+  EXPECT_EQ(Prepare()["QV_LANG"], "de");
+  EXPECT_TRUE(Logged("qv: interface language fr\n")) << Log();
+}
+
 TEST_F(PlayerFolderTest, StorageFollowsTheUsersDataHome) {
   PutContents(home / "data/Kestrune/game/varnholt.exe", "");
   Variables after = Prepare({{"XDG_DATA_HOME", home / "data"}});

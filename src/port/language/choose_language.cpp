@@ -1,0 +1,154 @@
+#include "port/language/choose_language.h"
+
+#include <SDL3/SDL_messagebox.h>
+#include <SDL3/SDL_timer.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <vector>
+
+#include "hle/kernel32/paths.h"
+#include "platform/files.h"
+#include "platform/host_process.h"
+#include "platform/replacement.h"
+#include "port/language/game_archives.h"
+#include "port/language/language_in_use.h"
+#include "port/language/languages.h"
+#include "port/language/loose_files.h"
+#include "port/small_files.h"
+#include "runtime/process/environment.h"
+#include "runtime/process/log.h"
+
+namespace qv {
+namespace {
+
+namespace platform = recomp::platform;
+
+constexpr char kStoreMarker[] = "/kestrune-language";  // in the game's folder
+constexpr size_t kLongestStoreCode = 15;
+
+// In the player folder.
+constexpr char kSavedChoice[] = "/language";
+constexpr size_t kLongestSavedCode = 31;
+constexpr char kLooseFiles[] = "/translation";
+constexpr char kUndoFile[] = "/translation.undo";
+constexpr char kStrayPack[] = "/uk.qvp";  // only ever taken out and deleted
+
+bool IsFile(const std::string& path) {
+  std::error_code ignored;
+  return std::filesystem::is_regular_file(path, ignored);
+}
+
+std::vector<std::string> Downloads(const std::string& data) {
+  std::vector<std::string> packs;
+  for (const std::string& name : platform::NamesIn(PacksFolder(data))) {
+    if (name.ends_with(".qvp") && name != ".qvp") packs.push_back(PacksFolder(data) + "/" + name);
+  }
+  return packs;
+}
+
+std::vector<std::string> PacksAtHand(const std::string& data) {
+  std::vector<std::string> packs;
+  for (const LanguageInfo& language : Languages()) {
+    if (std::string pack = BundledPack(language.code); !pack.empty()) packs.push_back(pack);
+  }
+  for (const std::string& pack : Downloads(data)) packs.push_back(pack);
+  if (IsFile(data + kStrayPack)) packs.push_back(data + kStrayPack);
+  return packs;
+}
+
+// Empty for English, and when the pack cannot be had.
+std::string GetPack(const LanguageInfo& language, const std::string& data,
+                    const LanguageDialogs& dialogs) {
+  if (std::string pack = BundledPack(language.code); !pack.empty()) return pack;
+  if (language.url.empty()) return {};
+  const std::string pack = DownloadedPack(data, language);
+  if (IsFile(pack)) return pack;
+
+  recomp::MakeDirs(PacksFolder(data));
+  const std::string why = dialogs.download(language.english + " translation", language.url,
+                                           language.size, language.sha256, pack);
+  if (why.empty()) return pack;
+  if (why != "cancelled") {
+    dialogs.warn("The " + language.english + " translation could not be downloaded (" + why +
+                 "). The game starts in English; choose " + language.name +
+                 " in the main menu to try again.");
+  }
+  return {};
+}
+
+void DeleteStalePacks(const std::string& data, const std::string& in_use) {
+  std::vector<std::string> wanted = {in_use};
+  for (const LanguageInfo& language : Languages()) wanted.push_back(DownloadedPack(data, language));
+  std::vector<std::string> packs = Downloads(data);
+  packs.push_back(data + kStrayPack);
+  for (const std::string& pack : packs) {
+    if (std::ranges::count(wanted, pack) == 0) platform::RemoveFile(pack);
+  }
+}
+
+// True when the game is translated now.
+bool Apply(const LanguageChange& change, const LanguageInfo& language,
+           const LanguageDialogs& dialogs) {
+  const bool translation = change.code != "en";
+  const uint64_t began = SDL_GetTicks();
+  std::string error;
+  if (SetGameLanguage(change, &error)) {
+    std::printf("qv: language %s (%llu ms)\n", change.code.c_str(),
+                recomp::Printable(SDL_GetTicks() - began));
+    return translation;
+  }
+  std::printf("qv: language %s not set: %s\n", change.code.c_str(), error.c_str());
+  if (translation) {
+    dialogs.warn("The " + language.english + " translation cannot be applied: " + error +
+                 ". The game starts in English.");
+  }
+  return false;
+}
+
+void Publish(const std::string& lang, const std::string& pack, const std::string& data,
+             const std::string& saved_path) {
+  recomp::SetTranslationFiles(TranslationFiles(pack, data + kLooseFiles));
+  platform::SetVariable("QV_LANG", lang);
+  SetLanguageChoice(lang, saved_path);
+  std::fflush(stdout);
+}
+
+}  // namespace
+
+void ShowLanguageWarning(const std::string& text) {
+  SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_WARNING, "Kestrune", text.c_str(), nullptr);
+}
+
+void ChooseLanguage(const std::string& game, const std::string& data,
+                    const LanguageDialogs& dialogs) {
+  if (const std::string own = ReadFirstWord(game + kStoreMarker, kLongestStoreCode); !own.empty()) {
+    std::printf("qv: language %s (the game's own, from GOG)\n", own.c_str());
+    SetGogLanguage(own);
+    return Publish(own, "", data, "");
+  }
+  LoadLanguages(data);
+  RefreshLanguages(data);
+
+  const std::string saved_path = data + kSavedChoice;
+  const std::string for_this_run = platform::Variable("QV_LANG");
+  const LanguageInfo language = FindLanguage(
+      for_this_run.empty() ? ReadFirstWord(saved_path, kLongestSavedCode) : for_this_run);
+  const std::string pack = GetPack(language, data, dialogs);
+  // A download that failed is not tried at every start.
+  if (pack.empty() && for_this_run.empty() && ReadFile(saved_path) != "en") {
+    platform::ReplaceFile(saved_path, "en");
+  }
+
+  const LanguageChange change = {.game_dir = game,
+                                 .code = pack.empty() ? "en" : language.code,
+                                 .patch = pack,
+                                 .others = PacksAtHand(data),
+                                 .undo_file = data + kUndoFile};
+  if (!Apply(change, language, dialogs)) return Publish("en", "", data, saved_path);
+  DeleteStalePacks(data, pack);
+  Publish(language.code, pack, data, saved_path);
+}
+
+}  // namespace qv

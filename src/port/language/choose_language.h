@@ -1,0 +1,26 @@
+// Settles the game's language for this run, before the game is loaded.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "port/install/download.h"
+
+namespace qv {
+
+void ShowLanguageWarning(const std::string& text);
+
+// The windows that it may open and wait for.
+struct LanguageDialogs {
+  std::function<decltype(install::DownloadWithProgress)> download = install::DownloadWithProgress;
+  std::function<void(const std::string& text)> warn = ShowLanguageWarning;
+};
+
+// A game that the store sold translated keeps its language. Otherwise QV_LANG, or else the choice
+// saved in the player folder `data`, names a translation, whose pack is found or downloaded and
+// applied. Every failure ends in English. Afterwards QV_LANG and language_in_use.h tell the
+// outcome.
+void ChooseLanguage(const std::string& game, const std::string& data,
+                    const LanguageDialogs& dialogs = {});
+
+}  // namespace qv

@@ -1,0 +1,30 @@
+// Puts a translation into the game's archives, in place, and takes it out again.
+//
+// At every moment, whatever stops the program, each directory entry points at whole data: data is
+// appended and flushed before an entry is switched to it, and entries are switched back and flushed
+// before data is cut off. The next call finishes or undoes what was begun.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "port/language/disk.h"
+
+namespace qv {
+
+struct LanguageChange {
+  std::string game_dir;
+  std::string code;                 // all but "en" are translations
+  std::string patch;                // the translation's pack
+  std::vector<std::string> others;  // all packs at hand: any of them may have been applied before
+  // Remembers how to take the last translation out, for when its pack has been replaced or deleted.
+  std::string undo_file;
+};
+
+// True when the archives now carry the language; else `error` says why not. Going back to English
+// restores every byte that the archives had, but leaves the data behind their end, so that the way
+// back to the translation needs no copying.
+bool SetGameLanguage(const LanguageChange& change, std::string* error,
+                     translation::Disk& disk = translation::RealDisk());
+
+}  // namespace qv

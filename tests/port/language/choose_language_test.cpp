@@ -1,0 +1,242 @@
+#include "port/language/choose_language.h"
+
+#include <SDL3/SDL_filesystem.h>
+#include <gtest/gtest.h>
+
+#include "base/scope_exit.h"
+#include "https_server.h"
+#include "platform/host_process.h"
+#include "port/build_settings.h"
+#include "port/language/language_in_use.h"
+#include "port/language/languages.h"
+#include "test_game.h"
+
+namespace qv::test {
+namespace {
+
+namespace fs = std::filesystem;
+using recomp::platform::SetVariable;
+using recomp::test::HttpsServer;
+using recomp::test::WaitUntil;
+using Texts = std::vector<std::string>;
+
+const std::string kDigest(64, 'a');
+
+// `more` overrides members, as a later one of the same name does.
+std::string Record(const std::string& code, const std::string& more = "") {
+  return R"({"code":")" + code + R"(","name":"Name","url":"https://host/)" + code +
+         R"(","sha256":")" + kDigest + R"(","size":5)" + (more.empty() ? "" : ",") + more + "}";
+}
+
+std::string ListOf(const Texts& records) {
+  std::string list;
+  for (const std::string& record : records) list += (list.empty() ? "" : ",") + record;
+  return R"({"languages":[)" + list + "]}";
+}
+
+std::string Codes() {
+  std::string codes;
+  for (const LanguageInfo& language : Languages()) codes += language.code + " ";
+  return codes;
+}
+
+class GameLanguage : public testing::Test {
+ protected:
+  GameLanguage() {
+    Build().translations_url = "nowhere:";
+    Build().packs = {};
+  }
+
+  void Load(const std::string& list) {
+    PutContents(player / "languages.json", list);
+    LoadLanguages(player.path());
+  }
+
+  // One start of the program; gives the language in use.
+  std::string Start(const std::string& for_this_run = "") {
+    SetVariable("QV_LANG", for_this_run);
+    shown.clear();
+    const auto download = [this](const std::string& title, const std::string& url, uint64_t,
+                                 const std::string&, const std::string& target) {
+      shown.push_back(title);
+      if (download_error.empty()) fs::copy(PackOf(fs::path(url).stem()), target);
+      return download_error;
+    };
+    ChooseLanguage(game.path(), player.path(),
+                   {download, [this](const std::string& text) { shown.push_back(text); }});
+    EXPECT_EQ(recomp::platform::Variable("QV_LANG"), LanguageInUse().lang);
+    return LanguageInUse().lang;
+  }
+
+  const TestGame game;
+  const TempFolder player;
+  const std::string saved = player / "language";
+  std::string download_error;
+  Texts shown;
+};
+
+TEST_F(GameLanguage, TheBuiltInOnesStandInForAListThatCannotBeRead) {
+  for (const char* list : {"", "[]", R"({"languages":{}})"}) {
+    Load(list);
+    EXPECT_EQ(Codes(), "en ru uk ");
+  }
+  EXPECT_EQ(FindLanguage("uk").url, "nowhere:/releases/download/0.2.6/uk.qvp");
+  EXPECT_EQ(FindLanguage("pt").code, "en");
+  EXPECT_EQ(PackDownloadNote("en", "en"), "");
+  EXPECT_EQ(
+      PackDownloadNote("ru", "en"),
+      "Русский needs its language pack (175.7 MB): it is downloaded when the game starts again.");
+
+  Build().packs["ru"] = {"0123456789abcdef", 7};
+  Load("");
+  EXPECT_EQ(PackDownloadSize("ru"), 7u);
+  PutContents(player / "packs/ru-0123456789ab.qvp", "");
+  EXPECT_EQ(PackDownloadSize("ru"), 0u);
+
+  Load(ListOf({}));
+  EXPECT_EQ(Codes(), "en ");
+}
+
+TEST_F(GameLanguage, AListLosesOnlyItsFaultyRecords) {
+  Load(ListOf({Record("EN"), Record("en"), Record(""), Record("abcdefghijklm"), Record("a_b"),
+               Record("../a"), Record("a1"), Record("b", R"("name":"")"),
+               Record("c", R"("url":"HTTPS://host")"), Record("d", R"("url":"ftp://host")"),
+               Record("e", R"("sha256":")" + kDigest.substr(1) + "\""),
+               Record("f", R"("sha256":"A)" + kDigest.substr(1) + "\""), Record("g", R"("size":0)"),
+               "7", Record("pt-BRabcdefg", R"("size":"123","url":"http://host")"),
+               Record("EN", R"("name":"Second")")}));
+  EXPECT_EQ(Codes(), "en EN pt-BRabcdefg ");
+  EXPECT_EQ(FindLanguage("EN").english, "Name");
+  EXPECT_EQ(FindLanguage("pt-BRabcdefg").size, 123u);
+}
+
+TEST_F(GameLanguage, OnlyASoundListReplacesTheSavedOne) {
+  const HttpsServer server;
+  const std::string path = "/releases/latest/download/languages.json";
+  const std::string old_list = ListOf({Record("cs")}), new_list = ListOf({Record("sk")});
+  Build().translations_url = server.Url("");
+  Load(old_list);
+
+  const std::string log = player / "log";
+  const int terminal = ::dup(STDOUT_FILENO);
+  const recomp::ScopeExit back([terminal] { ::dup2(terminal, STDOUT_FILENO); });
+  const auto refresh = [&](const std::string& body, const recomp::test::Answer& answer) {
+    EXPECT_TRUE(std::freopen(log.c_str(), "w", stdout));
+    server.Serve(path, body, answer);
+    RefreshLanguages(player.path());
+    WaitUntil([&] { return Contents(log).ends_with('\n'); });
+    return Contents(log);
+  };
+  EXPECT_EQ(refresh(new_list, {.status = 404}), "qv: languages: no release list (404)\n");
+  EXPECT_EQ(refresh("<html>", {}), "qv: languages: no release list (200)\n");
+  EXPECT_EQ(refresh(new_list, {.cut_at = 9}), "qv: languages: no release list (network error)\n");
+  EXPECT_EQ(Contents(player / "languages.json"), old_list);
+  EXPECT_EQ(refresh(new_list, {}), "qv: languages: a new release: 1 translations\n");
+  EXPECT_EQ(Contents(player / "languages.json"), new_list);
+  EXPECT_EQ(Codes(), "en sk ");
+}
+
+TEST_F(GameLanguage, IsEnglishUntilAnotherIsChosen) {
+  EXPECT_EQ(Start(), "en");
+  EXPECT_EQ(Contents(saved), "en");
+  EXPECT_EQ(LanguageInUse().saved, saved);
+  PutContents(saved, "pt");
+  EXPECT_EQ(Start(), "en");
+  EXPECT_EQ(Contents(saved), "en");
+
+  PutContents(saved, "ru\r\n");
+  EXPECT_EQ(Start(), "ru");
+  EXPECT_EQ(shown, Texts{"Russian translation"});
+  EXPECT_TRUE(game.Reads({"ru"}));
+  EXPECT_EQ(Contents(player / "translation/readme.txt"), "ru readme");
+  EXPECT_EQ(Start(), "ru");
+  EXPECT_EQ(shown, Texts{});
+}
+
+TEST_F(GameLanguage, ForOneRunLeavesTheSavedChoiceAlone) {
+  PutContents(saved, "ru");
+  for (const std::string code : {"uk", "en", "ru", "pt"}) {
+    const std::string expected = code == "pt" ? "en" : code;
+    EXPECT_EQ(Start(code), expected);
+    EXPECT_TRUE(game.Reads({expected}));
+    EXPECT_EQ(fs::exists(player / "translation"), expected != "en");
+    EXPECT_EQ(Contents(saved), "ru");
+  }
+}
+
+TEST_F(GameLanguage, IsEnglishWhenThePackCannotBeHad) {
+  const std::pair<const char*, Texts> kCases[] = {
+      {"cancelled", {"Russian translation"}},
+      {"network error",
+       {"Russian translation",
+        "The Russian translation could not be downloaded (network error). The game starts in "
+        "English; choose Русский in the main menu to try again."}}};
+  for (const auto& [error, dialogs] : kCases) {
+    download_error = "";
+    ASSERT_EQ(Start("uk"), "uk");
+    PutContents(saved, "ru");
+    download_error = error;
+    EXPECT_EQ(Start(), "en");
+    EXPECT_EQ(shown, dialogs);
+    EXPECT_EQ(Contents(saved), "en");
+    EXPECT_TRUE(game.IsRestored());
+  }
+}
+
+TEST_F(GameLanguage, IsEnglishWhenThePackDoesNotFit) {
+  fs::remove(game / "Data/updates.qvr");
+  PutContents(saved, "ru");
+  EXPECT_EQ(Start(), "en");
+  EXPECT_EQ(shown.back(),
+            "The Russian translation cannot be applied: cannot open Data/updates.qvr. The game "
+            "starts in English.");
+  EXPECT_EQ(Contents(saved), "ru");
+  EXPECT_FALSE(fs::exists(player / "translation"));
+}
+
+TEST_F(GameLanguage, ANewReleaseTakesTheOldOnesPlace) {
+  Load(ListOf({Record("ru"), Record("uk")}));
+  ASSERT_EQ(Start("uk"), "uk");
+  ASSERT_EQ(Start("ru"), "ru");
+  PutContents(player / "uk.qvp", Contents(PackOf("uk")));
+  const std::string newer = R"("url":"https://host/ru-extended","sha256":"b)" + kDigest.substr(1);
+  Load(ListOf({Record("ru", newer + "\""), Record("uk")}));
+
+  EXPECT_EQ(Start("en"), "en");
+  EXPECT_TRUE(fs::exists(player / "packs/ru-aaaaaaaaaaaa.qvp") && fs::exists(player / "uk.qvp"));
+  EXPECT_EQ(Start("ru"), "ru");
+  EXPECT_TRUE(game.Reads({"ru-extended"}));
+  EXPECT_FALSE(fs::exists(player / "packs/ru-aaaaaaaaaaaa.qvp") || fs::exists(player / "uk.qvp"));
+  EXPECT_TRUE(fs::exists(player / "packs/uk-aaaaaaaaaaaa.qvp"));
+}
+
+TEST_F(GameLanguage, APackBesideTheProgramNeedsNoDownload) {
+  // Other tests run the same program at the same time, so the language is this one's own.
+  std::string code = std::to_string(::getpid());
+  for (char& digit : code) digit = static_cast<char>(digit - '0' + 'a');
+  const std::string pack = SDL_GetBasePath() + code + ".qvp";
+  PutContents(pack, Contents(PackOf("uk")));
+  const recomp::ScopeExit remove([&] { fs::remove(pack); });
+  Load(ListOf({Record(code)}));
+  EXPECT_EQ(PackDownloadSize(code), 0u);
+  EXPECT_EQ(Start(code), code);
+  EXPECT_EQ(shown, Texts{});
+  EXPECT_TRUE(game.Reads({"uk"}));
+}
+
+TEST_F(GameLanguage, OfAGameSoldTranslatedIsFixed) {
+  PutContents(saved, "ru");
+  PutContents(game / "kestrune-language", "\n");
+  ASSERT_EQ(Start(), "ru");
+  PutContents(game / "kestrune-language", "de\n");
+  const auto archives = FilesIn(game.path());
+  EXPECT_EQ(Start("uk"), "de");
+  EXPECT_EQ(GogLanguageName(GogLanguage()), "Deutsch");
+  EXPECT_EQ(LanguageInUse().saved, "");
+  EXPECT_EQ(Contents(saved), "ru");
+  EXPECT_FALSE(fs::exists(player / "translation"));
+  EXPECT_TRUE(FilesIn(game.path()) == archives);
+}
+
+}  // namespace
+}  // namespace qv::test

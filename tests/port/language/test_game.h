@@ -1,0 +1,145 @@
+// A copy of the game that make_packs.py writes, and a disk on which things go wrong.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdint>
+#include <filesystem>
+#include <map>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "file_contents.h"
+#include "game_data/resources.h"
+#include "port/language/disk.h"
+#include "temp_folder.h"
+
+namespace qv::test {
+
+using recomp::test::Contents;
+using recomp::test::PutContents;
+using recomp::test::TempFolder;
+
+inline std::string PackOf(const std::string& release) {
+  return TEST_PACKS "/" + release + ".qvp";
+}
+
+// The contents of all files below a folder, by their paths from there.
+inline std::map<std::string, std::string> FilesIn(const std::filesystem::path& folder) {
+  std::map<std::string, std::string> files;
+  std::error_code missing;
+  for (const auto& file : std::filesystem::recursive_directory_iterator(folder, missing)) {
+    if (file.is_regular_file()) files[file.path().lexically_relative(folder)] = Contents(file);
+  }
+  return files;
+}
+
+class TestGame : public TempFolder {
+ public:
+  TestGame() {
+    std::filesystem::copy(TEST_PACKS "/game", path(), std::filesystem::copy_options::recursive);
+  }
+
+  // Whether every resource reads as one of these releases has it.
+  testing::AssertionResult Reads(const std::vector<std::string>& releases,
+                                 const std::string& data = "Data") const {
+    random_map::Resources resources;
+    if (!resources.Open(*this / data, nullptr)) return testing::AssertionFailure() << "no archives";
+    for (const auto& [name, english] : FilesIn(TEST_PACKS "/en")) {
+      std::vector<uint8_t> bytes;
+      if (!resources.Read(name, bytes)) return testing::AssertionFailure() << name << " is lost";
+      const std::string text(bytes.begin(), bytes.end());
+      const auto has_it = [&text, file = "/" + name](const std::string& release) {
+        return text == Contents(TEST_PACKS "/" + release + file);
+      };
+      if (std::ranges::none_of(releases, has_it)) {
+        return testing::AssertionFailure() << name << " reads " << text.substr(0, 20);
+      }
+    }
+    return testing::AssertionSuccess();
+  }
+
+  // Whether the archives begin with every byte of the English ones.
+  bool IsRestored() const {
+    return std::ranges::all_of(FilesIn(TEST_PACKS "/game"), [this](const auto& file) {
+      return Contents(*this / file.first).starts_with(file.second);
+    });
+  }
+};
+
+struct Stopped {};
+
+// Never waits for the real disk. Instead it objects to every order of changes in which a loss of
+// power could leave an entry without its data.
+class TestDisk : public translation::Disk {
+ public:
+  using Fd = translation::Fd;
+
+  int stop_after = 0;          // that many changes, with Stopped
+  int fail_at = 0;             // the change of that number
+  uint64_t room = UINT64_MAX;  // for files to grow
+  int changes = 0;
+  uint64_t written = 0;
+
+  bool Write(const Fd& file, uint64_t at, std::string_view bytes) override {
+    const bool entry = bytes.size() == 12;
+    EXPECT_FALSE((entry ? unflushed_data_ : unflushed_entries_).contains(file.get()));
+    (entry ? unflushed_entries_ : unflushed_data_).insert(file.get());
+    const uint64_t size = *file.Size();
+    const bool fits = at + bytes.size() <= size || at + bytes.size() - size <= room;
+    if (!fits) bytes = bytes.substr(0, size + room - at);
+    // Data may stop anywhere.
+    if (!entry &&
+        !Change([&] { return Disk::Write(file, at, bytes.substr(0, bytes.size() / 2)); })) {
+      return false;
+    }
+    written += bytes.size();
+    const bool done = Change([&] { return Disk::Write(file, at, bytes); });
+    room -= *file.Size() - size;
+    return done && fits;
+  }
+  bool Cut(const Fd& file, uint64_t size) override {
+    EXPECT_FALSE(unflushed_entries_.contains(file.get()));
+    return Change([&] { return Disk::Cut(file, size); });
+  }
+  bool Flush(const Fd& file) override {
+    return Change([&] {
+      unflushed_data_.erase(file.get());
+      unflushed_entries_.erase(file.get());
+      return true;
+    });
+  }
+  bool Replace(const std::string& path, std::string_view contents) override {
+    return contents.size() <= room && Change([&] {
+             room -= contents.size();
+             PutContents(path, contents);
+             return true;
+           });
+  }
+  bool Move(const std::string& from, const std::string& to) override {
+    return Change([&] { return std::rename(from.c_str(), to.c_str()) == 0; });
+  }
+  // File by file, the hidden ones last.
+  void Remove(const std::string& path) override {
+    const auto files = FilesIn(path);
+    for (auto file = files.rbegin(); file != files.rend(); ++file) {
+      Change([&] { return std::filesystem::remove(path + "/" + file->first); });
+    }
+    Disk::Remove(path);
+  }
+
+ private:
+  template <class Action>
+  bool Change(Action action) {
+    if (++changes == fail_at) return false;
+    const bool done = action();
+    if (changes == stop_after) throw Stopped();
+    return done;
+  }
+
+  std::set<int> unflushed_data_, unflushed_entries_;
+};
+
+}  // namespace qv::test
