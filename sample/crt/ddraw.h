@@ -17,6 +17,7 @@ enum {
   DDSCAPS_ZBUFFER = 0x20000,
 };
 enum { DDLOCK_WAIT = 1, DDBLT_WAIT = 0x1000000 };
+enum { DDCKEY_SRCBLT = 8, DDBLT_KEYSRC = 0x8000, DDBLTFAST_SRCCOLORKEY = 1 };
 
 typedef struct DDSCAPS2 {
   DWORD dwCaps;
@@ -39,9 +40,11 @@ _Static_assert(sizeof(DDSURFACEDESC2) == 124, "");
 INTERFACE(IDirectDrawSurface7,
   SLOT(3, AddAttachedSurface, struct IDirectDrawSurface7*);
   SLOT(5, Blt, RECT* to, struct IDirectDrawSurface7* source, RECT* from, DWORD flags, void* effects);
+  SLOT(7, BltFast, DWORD x, DWORD y, struct IDirectDrawSurface7* source, RECT* from, DWORD flags);
   SLOT(11, Flip, void* instead, DWORD flags);
   SLOT(12, GetAttachedSurface, DDSCAPS2*, struct IDirectDrawSurface7**);
   SLOT(25, Lock, RECT*, DDSURFACEDESC2*, DWORD flags, HANDLE event);
+  SLOT(29, SetColorKey, DWORD flags, const DWORD* range);
   SLOT(32, Unlock, RECT*);
 );
 

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <string_view>
 
-#include "base/ascii.h"
 #include "runtime/process/environment.h"
 #include "runtime/process/log.h"
 #include "runtime/process/process.h"
@@ -16,6 +15,7 @@ namespace {
 using gfx::Backend;
 
 std::atomic<gfx::Device*> g_pending_show = nullptr;
+std::atomic<SDL_Window*> g_device_window = nullptr;
 
 Backend ReadBackend() {
   const char* setting = Env("GFX");
@@ -36,9 +36,8 @@ void ApplySettings(gfx::Device& device) {
   if (const char* stops = Env("SHARPNESS")) {
     device.SetPresentSharpness(static_cast<float>(SDL_atof(stops)));
   }
-  if (const char* deband = Env("DEBAND")) device.SetPresentDeband(ascii::LeadingInt(deband) != 0);
-  const char* max_fps = Env("MAX_FPS");
-  const int bound = max_fps ? ascii::LeadingInt(max_fps) : static_cast<int>(Game().max_frame_rate);
+  if (Env("DEBAND")) device.SetPresentDeband(EnvInt("DEBAND") != 0);
+  const int bound = Env("MAX_FPS") ? EnvInt("MAX_FPS") : static_cast<int>(Game().max_frame_rate);
   if (bound > 0) device.SetMaxShowRate(bound);
 }
 
@@ -62,7 +61,16 @@ std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window) {
   }
   if (!device) FatalF("cannot create the graphics device");
   ApplySettings(*device);
+  g_device_window = window;
   return device;
+}
+
+void DestroyHostWindow(SDL_Window* window) {
+  if (window == g_device_window) {
+    SDL_HideWindow(window);
+  } else {
+    SDL_DestroyWindow(window);
+  }
 }
 
 void SetPendingShow(gfx::Device* device) {

@@ -19,6 +19,10 @@ uint64_t GfxWindowFlags();
 // even that, the program ends.
 std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window);
 
+// Ends a window that the game is done with. The device's is only hidden: the game's surfaces, and
+// with them the device, may well outlive it.
+void DestroyHostWindow(SDL_Window* window);
+
 // The device that the following three speak to. Without one they do nothing.
 void SetPendingShow(gfx::Device* device);
 

@@ -106,7 +106,7 @@ void Remove(uint32_t hwnd) {
     KillTimersOf(hwnd);
     ForgetFocus(hwnd);
   }
-  if (host) CallOnMainThread([host] { SDL_DestroyWindow(host); });
+  if (host) CallOnMainThread([host] { hle::DestroyHostWindow(host); });
 }
 
 CreateStructA ReadCreateArguments(const Ctx& c) {

@@ -23,6 +23,11 @@ bool EnvSwitch(std::string_view name) {
   return value && *value && *value != '0';
 }
 
+int EnvInt(std::string_view name) {
+  const char* value = Env(name);
+  return value ? ascii::LeadingInt(value) : 0;
+}
+
 std::string DataDir() {
   const auto filled = [](const char* name) -> const char* {
     const char* value = std::getenv(name);

@@ -13,6 +13,9 @@ const char* Env(std::string_view name);
 // True when the variable is set, not empty and does not begin with "0".
 bool EnvSwitch(std::string_view name);
 
+// The whole number that the variable begins with; 0 when it is unset.
+int EnvInt(std::string_view name);
+
 // Looked up at each call, because start-up points XDG_DATA_HOME at the player folder. Creates
 // nothing.
 std::string DataDir();

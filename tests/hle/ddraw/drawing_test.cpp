@@ -1,0 +1,364 @@
+// The same pictures on both devices, through DirectDraw's calls.
+#include <gtest/gtest.h>
+
+#include <climits>
+#include <cmath>
+#include <random>
+
+#include "gfx/vertex_format.h"
+#include "hle/ddraw/frames.h"
+#include "hle/ddraw/stage.h"
+
+namespace recomp::ddraw {
+namespace {
+
+using gfx::Format;
+using gfx::Rect;
+
+constexpr uint32_t kRed = 0xF800, kGreen = 0x07E0, kBlue = 0x001F;
+
+class Drawing : public testing::TestWithParam<const char*>, public Stage {
+ protected:
+  void Start(int w = 320, int h = 240, int bits = 16) {
+    Open(GetParam(), w, h, bits);
+    testing::internal::CaptureStderr();
+    CreateScreen();
+    const std::string log = testing::internal::GetCapturedStderr();
+    EXPECT_EQ(log.find("soft device") != std::string::npos, std::string(GetParam()) == "soft")
+        << log;
+  }
+
+  static void Put16(const Desc& locked, int x, int y, uint32_t value) {
+    gfx::PutRawPixel(At(locked, x, y), Format::R5G6B5, value);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Devices, Drawing, testing::Values("soft", "gpu"),
+                         [](const auto& test) { return std::string(test.param); });
+
+TEST_P(Drawing, Every16BitPixelReachesTheScreenAndComesBackUnchanged) {
+  Start(256, 256);
+  std::vector<uint32_t> all(0x10000);
+  for (uint32_t i = 0; i < all.size(); ++i) all[i] = i;
+  Write(back, all);
+  On(primary, "Flip", 0, 0);
+  EXPECT_TRUE(Read(primary) == all);
+  EXPECT_TRUE(Shows([](const test::Screenshot& shot) {
+    for (int i = 0; i < 0x10000; ++i) {
+      if (shot.Rgb(i % 256, i / 256) != (gfx::Decode16Table(Format::R5G6B5)[i] & 0xFFFFFF))
+        return false;
+    }
+    return true;
+  }));
+}
+
+// Above a mebibyte, a lock fetches only the pages that are touched.
+TEST_P(Drawing, ALockOfALargeSurfaceKeepsWhatTheGameLeftAlone) {
+  Start(800, 600, 32);
+  Fill(back, {}, 0x112233);
+  On(primary, "Blt", Arg(Rect{0, 0, 1, 1}), back, 0, 0, 0);
+  const Desc locked = Lock(primary, Rect{10, 20, 790, 590});
+  gfx::PutRawPixel(At(locked, 0, 0), Format::X8R8G8B8, 0xFF0000);
+  gfx::PutRawPixel(At(locked, 700, 500), Format::X8R8G8B8, 0x00FF00);
+  Unlock(primary);
+
+  std::vector<uint32_t> expected(800 * 600, 0xFF112233);
+  expected[20 * 800 + 10] = 0xFFFF0000;
+  expected[520 * 800 + 710] = 0xFF00FF00;
+  EXPECT_TRUE(Read(primary) == expected);
+}
+
+TEST_P(Drawing, NothingWrittenDuringALockIsLostToASecondLockOrABlit) {
+  Start();
+  const uint32_t copy = Create(Describe(0, 320, 240));
+  Fill(back, {}, kBlue);
+  const Desc first = Lock(back, Rect{0, 0, 10, 10});
+  Put16(first, 1, 1, kRed);
+  const Desc second = Lock(back, Rect{100, 100, 110, 110}, kDDLOCK_READONLY);
+  Put16(first, 2, 2, kGreen);
+  EXPECT_EQ(gfx::RawPixel(At(second, 0, 0), Format::R5G6B5), kBlue);
+  On(copy, "Blt", 0, back, 0, 0, 0);
+  EXPECT_EQ(Unlock(back), kDD_OK);
+  EXPECT_EQ(Unlock(back), kDDERR_NOTLOCKED);
+
+  std::vector<uint32_t> expected(320 * 240, kBlue);
+  expected[321] = kRed;
+  expected[642] = kGreen;
+  EXPECT_TRUE(Read(back) == expected);
+  EXPECT_TRUE(Read(copy) == expected);
+}
+
+TEST_P(Drawing, ALockThatChangesNothingMakesNoFrame) {
+  Start();
+  static int asked;
+  g_frame_clock = [] { return static_cast<uint64_t>(++asked); };
+  On(primary, "Flip", 0, 0);  // from here on, each 2-D frame looks at the clock
+  asked = 0;
+  Put16(Lock(primary, {}, kDDLOCK_READONLY), 0, 0, kRed);
+  Unlock(primary);
+  Put16(Lock(primary), 5, 5, 0);
+  Unlock(primary);
+  EXPECT_EQ(asked, 0);
+  EXPECT_EQ(Pixel(primary, 0, 0), 0u);
+  Put16(Lock(primary), 5, 5, kRed);
+  Unlock(primary);
+  EXPECT_EQ(asked, 1);
+}
+
+TEST_P(Drawing, A2dChangeIsShownUnlessA3dFrameHasJustBeen) {
+  static uint64_t now = 10;
+  g_frame_clock = [] { return now; };
+  Start();
+  Fill(primary, {}, kGreen);
+  ASSERT_TRUE(Shows(5, 5, 0x00FF00));
+  Fill(back, {}, kBlue);
+  On(primary, "Flip", 0, 0);
+  ASSERT_TRUE(Shows(5, 5, 0x0000FF));
+
+  now += 50;
+  Fill(primary, Rect{0, 0, 10, 10}, kRed);
+  EXPECT_EQ(Pixel(primary, 5, 5), kRed);
+  SDL_Delay(100);  // a frame that was wrongly made has its time to appear
+  hle::ShowPending();
+  EXPECT_EQ(display->Capture().Rgb(5, 5), 0x0000FFu);
+  now += 1;
+  Fill(primary, Rect{20, 20, 30, 30}, kRed);
+  EXPECT_TRUE(Shows(5, 5, 0xFF0000));
+}
+
+TEST_P(Drawing, ThePrimarySurfaceOutlastsAnotherMode) {
+  Start();
+  Fill(primary, {}, kRed);
+  Fill(back, {}, kGreen);
+  On(primary, "Flip", 0, 0);
+  DD("SetDisplayMode", 160, 120, 16, 0, 0);
+  Fill(back, {}, kBlue);  // larger than the device's picture now
+  DD("SetDisplayMode", 320, 240, 16, 0, 0);
+  EXPECT_EQ(Pixel(primary, 319, 239), kGreen);
+  EXPECT_EQ(DD("SetDisplayMode", 1 << 20, 1 << 20, 16, 0, 0), kDDERR_INVALIDPARAMS);
+}
+
+TEST_P(Drawing, TheBackBufferStaysItselfWhileDirect3dDrawsIntoATexture) {
+  Start();
+  CreateDevice();
+  const uint32_t texture = Create(Describe(kDDSCAPS_TEXTURE | kDDSCAPS_3DDEVICE, 16, 16));
+  const uint32_t zbuffer = Create(Describe(kDDSCAPS_ZBUFFER, 320, 240));
+  D3D("SetRenderTarget", texture, 0);
+  D3D("SetViewport", guest.Put(gfx::Viewport{0, 0, 16, 16, 0, 1}));
+  Fill(back, {}, kBlue);
+  Fill(zbuffer, {}, 0xFFFF, kDDBLT_DEPTHFILL);
+  D3D("Clear", 0, 0, gfx::kClearColor, 0xFFFF0000, 1.0f, 0);
+  EXPECT_EQ(Pixel(back, 0, 0), kBlue);
+  EXPECT_EQ(Pixel(back, 319, 239), kBlue);
+
+  // What the device drew is there for locks and blits, and survives them.
+  D3D("SetRenderTarget", back, 0);
+  Fill(texture, Rect{8, 8, 16, 16}, kGreen);
+  Put16(Lock(texture), 0, 0, 0xFFFF);
+  Unlock(texture);
+  Fill(texture, Rect{1, 0, 2, 1}, 0);
+  On(back, "BltFast", 100, 50, texture, 0, 0);
+  EXPECT_EQ(Pixel(back, 100, 50), 0xFFFFu);
+  EXPECT_EQ(Pixel(back, 101, 50), 0u);
+  EXPECT_EQ(Pixel(back, 102, 50), kRed);
+  EXPECT_EQ(Pixel(back, 115, 65), kGreen);
+}
+
+TEST_P(Drawing, SurfacesOutliveTheirWindow) {
+  Start();
+  Fill(primary, {}, kRed);
+  ASSERT_TRUE(Shows(5, 5, 0xFF0000));
+  DestroySdl2Window(St().hwnd);
+  Fill(back, {}, kGreen);
+  On(primary, "Flip", 0, 0);
+  EXPECT_EQ(Pixel(primary, 5, 5), kGreen);
+  EXPECT_TRUE(Shows(5, 5, 0));
+}
+
+TEST_P(Drawing, ScreenshotsAreOfWholeFrames) {
+  const test::TempFolder shots;
+  ::setenv("QV_SHOT_DIR", shots.path().c_str(), 1);
+  ::setenv("QV_SHOT_EVERY", "2", 1);
+  ::setenv("QV_SHOT_FROM", "3", 1);
+  Start();
+  Fill(back, {}, kBlue);
+  for (int i = 0; i < 5; ++i) On(primary, "Flip", 0, 0);
+  for (const int y : {100, 200}) {
+    Put16(Lock(primary, Rect{0, y, 1, y + 1}), 0, 0, kRed);
+    Unlock(primary);
+  }
+  const std::string look = " -format '%f %wx%h %[hex:p{0,0}] %[hex:p{0,200}]\\n' info:";
+  EXPECT_EQ(test::RunCommand("convert '" + shots / "*" + "' -alpha off" + look).output,
+            "frame_00004.bmp 320x240 0000FF 0000FF\nfront_00002.bmp 320x240 0000FF FF0000\n");
+}
+
+// A surface as plain numbers, and blits pixel by pixel.
+struct Model {
+  uint32_t surface;
+  int w, h;
+  Format format;
+  std::vector<uint32_t> raw;
+
+  template <class Value>
+  void Each(const Rect& r, Value value) {
+    for (int y = 0; y < h; ++y) {
+      for (int x = 0; x < w; ++x) {
+        if (x < r.left || x >= r.right || y < r.top || y >= r.bottom) continue;
+        raw[y * w + x] = value(x, y).value_or(raw[y * w + x]);
+      }
+    }
+  }
+
+  void Blit(const Rect& to, const Model source, const Rect& from, std::optional<uint32_t> key) {
+    if (from.empty()) return;
+    const auto nearest = [](long double at, long double a, long double b, long double c,
+                            long double d) { return c + std::floor((at - a) * (d - c) / (b - a)); };
+    Each(to, [&](int x, int y) -> std::optional<uint32_t> {
+      const auto sx = nearest(x, to.left, to.right, from.left, from.right);
+      const auto sy = nearest(y, to.top, to.bottom, from.top, from.bottom);
+      if (sx < 0 || sy < 0 || sx >= source.w || sy >= source.h) return std::nullopt;
+      uint32_t value = source.raw[static_cast<size_t>(sy * source.w + sx)];
+      if (value == key) return std::nullopt;
+      if (source.format == format) return value;
+      uint32_t converted = 0;
+      gfx::EncodePixel(reinterpret_cast<uint8_t*>(&converted), format,
+                       gfx::DecodePixel(reinterpret_cast<uint8_t*>(&value), source.format));
+      return converted;
+    });
+  }
+};
+
+TEST_P(Drawing, RandomBlitsAndFillsGiveWhatAPlainModelGives) {
+  Start(64, 48);
+  std::mt19937 random(12);
+  const auto below = [&](int n) { return static_cast<int>(random() % n); };
+  const auto edge = [&] {
+    constexpr int kFar[] = {INT_MIN, INT_MAX, -100000, 100000};
+    return below(25) == 0 ? kFar[below(4)] : below(90) - 15;
+  };
+  const auto rect = [&] {
+    Rect r{edge(), edge(), edge(), edge()};
+    if (below(10) == 0) return r;
+    return Rect{std::min(r.left, r.right), std::min(r.top, r.bottom), std::max(r.left, r.right),
+                std::max(r.top, r.bottom)};
+  };
+  // Few colours, so that keys find something.
+  const auto color = [&](Format format) {
+    return (1 + below(5)) * 0x2F4A3B17u >> (32 - gfx::BitsPerPixel(format));
+  };
+
+  std::vector<Model> models = {{primary, 64, 48, Format::R5G6B5}, {back, 64, 48, Format::R5G6B5}};
+  for (const Format format : {Format::R5G6B5, Format::A8R8G8B8, Format::R8G8B8, Format::A4R4G4B4}) {
+    const uint32_t caps = format == Format::A4R4G4B4 ? kDDSCAPS_TEXTURE : 0;
+    models.push_back({Create(Describe(caps, 51, 37, format)), 51, 37, format});
+  }
+
+  for (int step = 0; step < 1500; ++step) {
+    if (step % 25 == 0) {
+      for (Model& model : models) {
+        model.raw.resize(model.w * model.h);
+        for (uint32_t& value : model.raw) value = color(model.format);
+        Write(model.surface, model.raw);
+      }
+    }
+    Model& to = models[below(6)];
+    const Model& from = models[below(6)];
+    const std::optional key = below(2) ? std::optional(color(from.format)) : std::nullopt;
+    const guest::DDCOLORKEY range{key.value_or(0), key.value_or(0)};
+    const Rect source = rect();
+    if (below(5) == 0 || (to.surface == primary && from.surface == back)) {
+      const uint32_t value = color(to.format);
+      ASSERT_EQ(Fill(to.surface, source, value), kDD_OK);
+      to.Each(source, [&](int, int) { return std::optional(value); });
+    } else if (to.surface == back || below(2)) {  // the GPU would filter a stretched one
+      const int x = below(80) - 20, y = below(60) - 20;
+      const Rect cut = Intersection(source, {-200000, -200000, 200000, 200000});
+      if (cut.empty()) continue;
+      On(from.surface, "SetColorKey", kDDCKEY_SRCBLT, key ? guest.Put(range) : 0);
+      ASSERT_EQ(On(to.surface, "BltFast", x, y, from.surface, Arg(cut), kDDBLTFAST_SRCCOLORKEY),
+                kDD_OK);
+      to.Blit({x, y, x + cut.width(), y + cut.height()}, from, cut, key);
+    } else {
+      const Rect destination = rect();
+      ASSERT_EQ(
+          On(to.surface, "Blt", Arg(destination), from.surface, Arg(source),
+             key ? kDDBLT_KEYSRCOVERRIDE : 0, guest.Put(guest::DDBLTFX{.ddckSrcColorkey = range})),
+          kDD_OK);
+      to.Blit(destination, from, source, key);
+    }
+    // Not each time: reading would hide a blit that fails to fetch.
+    if (step % 5 != 4) continue;
+    for (const Model& model : models) {
+      ASSERT_TRUE(Read(model.surface) == model.raw)
+          << "step " << step << ", surface " << &model - &models[0];
+    }
+  }
+}
+
+TEST_P(Drawing, AStretchedBlitIntoTheBackBufferReadsOnlyItsSource) {
+  Start();
+  const uint32_t sprite = Create(Describe(0, 8, 8));
+  Fill(sprite, {}, kRed);
+  On(back, "Blt", Arg(Rect{0, 0, 160, 160}), sprite, Arg(Rect{-8, -8, 8, 8}), 0, 0);
+  EXPECT_EQ(Pixel(back, 79, 79), 0u);
+  EXPECT_EQ(Pixel(back, 80, 80), kRed);
+  EXPECT_EQ(Pixel(back, 160, 160), 0u);
+  On(back, "Blt", Arg(Rect{INT_MIN, INT_MIN, INT_MAX, INT_MAX}), sprite, 0, 0, 0);
+  EXPECT_EQ(Pixel(back, 319, 239), kRed);
+  EXPECT_EQ(On(back, "BltFast", INT_MAX, 0, sprite, 0, 0), kDDERR_INVALIDPARAMS);
+}
+
+class Drawing3d : public Drawing {};
+INSTANTIATE_TEST_SUITE_P(Devices, Drawing3d, testing::Values("gpu"),
+                         [](const auto& test) { return std::string(test.param); });
+
+TEST_P(Drawing3d, AllFourDrawsObeyADepthFill) {
+  struct Vertex {
+    float x, y, z, rhw;
+    uint32_t color;
+  };
+  constexpr uint32_t kFvf = gfx::kFvfXyzRhw | gfx::kFvfDiffuse;
+  constexpr uint32_t kZEnable = 7, kColorArg1 = 2, kDiffuse = 0, kColorOp = 1, kSelectArg1 = 2;
+  Start();
+  const uint32_t zbuffer = Create(Describe(kDDSCAPS_ZBUFFER, 320, 240));
+  On(back, "AddAttachedSurface", zbuffer);
+  CreateDevice();
+  D3D("SetRenderState", kZEnable, 1);
+  D3D("SetTextureStageState", 0, kColorOp, kSelectArg1);
+  D3D("SetTextureStageState", 0, kColorArg1, kDiffuse);
+  ASSERT_EQ(Fill(zbuffer, {}, 0x8000, kDDBLT_DEPTHFILL), kDD_OK);
+
+  // Five triangles in a row; the last lies behind the filled depth.
+  Method("IDirect3D7::CreateVertexBuffer", d3d, guest.Words({16, 0, kFvf, 15}), out, 0);
+  const uint32_t buffer = Rd32(out);
+  Method("IDirect3DVertexBuffer7::Lock", buffer, 0, out, 0);
+  const uint32_t vertices = Rd32(out);
+  const auto triangle = [&](int i) { return vertices + 3 * i * sizeof(Vertex); };
+  for (int i = 0; i < 5; ++i) {
+    const float x = 50.0f * i, z = i < 4 ? 0.49f : 0.51f;
+    Wr(triangle(i), std::array{Vertex{x, 0, z, 1, 0xFFFF0000}, Vertex{x + 40, 0, z, 1, 0xFFFF0000},
+                               Vertex{x, 40, z, 1, 0xFFFF0000}});
+  }
+  const uint32_t indices = guest.Put(std::array<uint16_t, 3>{3, 4, 5});
+  D3D("DrawPrimitive", gfx::kTriangleList, kFvf, triangle(0), 3, 0);
+  D3D("DrawIndexedPrimitive", gfx::kTriangleList, kFvf, triangle(0), 6, indices, 3, 0);
+  D3D("DrawIndexedPrimitiveVB", gfx::kTriangleList, buffer, 3, 6, indices, 3, 0);
+  D3D("DrawPrimitiveVB", gfx::kTriangleList, buffer, 9, 0x7FFFFFFF, 0);
+  D3D("DrawPrimitiveVB", gfx::kTriangleList, buffer, 0x7FFFFFFF, 3, 0);
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(Pixel(back, 50 * i + 5, 5), i < 4 ? kRed : 0) << i;
+}
+
+TEST(WithoutVulkan, TheSoftwareDeviceDrawsAndTheLogSaysSo) {
+  Stage stage;
+  stage.display.emplace(320, 240);
+  ::setenv("VK_ICD_FILENAMES", "/dev/null", 1);
+  testing::internal::CaptureStderr();
+  stage.Open("");
+  stage.CreateScreen();
+  EXPECT_NE(testing::internal::GetCapturedStderr().find("falling back to the software device"),
+            std::string::npos);
+  stage.Fill(stage.primary, {}, kGreen);
+  EXPECT_TRUE(stage.Shows(5, 5, 0x00FF00));
+}
+
+}  // namespace
+}  // namespace recomp::ddraw
