@@ -22,7 +22,8 @@ struct TexturedVertex {
   float u, v;
 };
 
-// The images of a batch lie side by side on the pages of a pool.
+// The images of a batch stand side by side on shelves, which fill the pages of a pool. A shelf is
+// one upload: the GPU comes to a halt between two.
 constexpr size_t kPoolPages = 16;
 constexpr int kPageSide = 512;
 
@@ -42,6 +43,10 @@ void RecordRect(Batch& batch, Cmd cmd, const Rect& r, MakeVertex vertex) {
   cmd.count = corners.size();
   cmd.first = batch.AppendVertices(corners.data(), cmd.count, sizeof corners[0]);
   batch.Record(cmd);
+}
+
+size_t ArgbSize(const Rect& r) {
+  return sizeof(uint32_t) * r.width() * r.height();
 }
 
 PipelineKey ClearKey(PipelineKey key, uint32_t flags) {
@@ -66,10 +71,10 @@ struct GpuDevice::Image {
   bool blend = false;
 
   // As ARGB, with the keyed pixels transparent, inside a frame of `border` repeated pixels.
-  void Convert(uint32_t* out, int border) const {
+  void Convert(uint32_t* out, int out_width, int border) const {
     const int w = sr.width();
     const uint32_t size = RowPitch(fmt, 1);
-    for (int y = -border; y < sr.height() + border; ++y, out += w + 2 * border) {
+    for (int y = -border; y < sr.height() + border; ++y, out += out_width) {
       const int64_t row_index = sr.top + std::clamp(y, 0, sr.height() - 1);
       const uint8_t* row =
           static_cast<const uint8_t*>(src) + row_index * pitch + int64_t{sr.left} * size;
@@ -133,12 +138,12 @@ void GpuDevice::Clear(uint32_t count, const Rect* rects, uint32_t flags, uint32_
   }
 }
 
-// Finds room on the page that `shelf_` names afterwards. It may flush.
-Rect GpuDevice::PlaceInPool(int w, int h) {
-  if (shelf_.bottom > 0) {
-    const Texture& page = blit_pool_[shelf_.page];
-    if (shelf_.x + w > page.w) shelf_.x = 0, shelf_.y = shelf_.bottom;
-    if (w > page.w || shelf_.y + h > page.h) shelf_ = {.page = shelf_.page + 1};
+// Begins a shelf that takes an image of this size, below the last one or on the next page. It may
+// flush.
+void GpuDevice::OpenShelf(int w, int h) {
+  if (!shelf_.rect.empty() &&
+      (w > shelf_.rect.right || shelf_.rect.bottom + h > blit_pool_[shelf_.page].h)) {
+    shelf_ = {.page = shelf_.page + 1};
     if (shelf_.page == kPoolPages) Flush();
   }
 
@@ -148,19 +153,29 @@ Rect GpuDevice::PlaceInPool(int w, int h) {
   if (w > page.w || h > page.h) {
     page.w = std::max({kPageSide, page.w, w});
     page.h = std::max({kPageSide, page.h, h});
-    if (!Allocate(page, SDL_GPU_TEXTUREUSAGE_SAMPLER))
+    if (!Allocate(page, SDL_GPU_TEXTUREUSAGE_SAMPLER)) {
       FatalF("gfx: blit texture %dx%d: %s", page.w, page.h, SDL_GetError());
+    }
   }
-  const Rect place{shelf_.x, shelf_.y, shelf_.x + w, shelf_.y + h};
-  shelf_.x = place.right;
-  shelf_.bottom = std::max(shelf_.bottom, place.bottom);
-  return place;
+  const Rect rect{0, shelf_.rect.bottom, page.w, shelf_.rect.bottom + h};
+  batch_.ReserveUpload({page.get(), rect}, ArgbSize(rect), rect.top == 0);
+  shelf_ = {shelf_.page, rect, batch_.uploads.back().offset};
+}
+
+// Gives where on the shelf's page the image lies, without its border.
+Rect GpuDevice::Shelve(const Image& image, int border) {
+  const int w = image.sr.width() + 2 * border, h = image.sr.height() + 2 * border;
+  if (shelf_.used + w > shelf_.rect.right || h > shelf_.rect.height()) OpenShelf(w, h);
+  auto* pixels = reinterpret_cast<uint32_t*>(batch_.upload_bytes.at(shelf_.offset));
+  image.Convert(pixels + shelf_.used, shelf_.rect.width(), border);
+  const int left = shelf_.used + border, top = shelf_.rect.top + border;
+  shelf_.used += w;
+  return {left, top, left + image.sr.width(), top + image.sr.height()};
 }
 
 void GpuDevice::DrawImage(Image image, Rect dr) {
   const Rect visible = Intersection(dr, pass_.bounds());
   if (image.sr.empty() || visible.empty()) return;
-  const auto staged_size = [](const Rect& r) { return sizeof(uint32_t) * r.width() * r.height(); };
 
   const bool scaled = Stretch{image.sr, dr}.scales();
   if (!scaled) {
@@ -172,17 +187,13 @@ void GpuDevice::DrawImage(Image image, Rect dr) {
   // A plain copy, as each 2-D frame is, needs no draw unless it has to come after one.
   if (!scaled && !image.key && !image.blend && !batch_.Draws() &&
       pass_.formats.color[0] == kArgbFormat) {
-    return image.Convert(
-        QueueUpload({pass_.colors[0].tex, dr, pass_.colors[0].level}, staged_size(dr)), 0);
+    const Region to{pass_.colors[0].tex, dr, pass_.colors[0].level};
+    return image.Convert(QueueUpload(to, ArgbSize(dr)), dr.width(), 0);
   }
 
   // Filtering reaches past the image's edge, where its neighbours on the page lie.
-  const int border = scaled ? 1 : 0;
-  const Rect place = PlaceInPool(image.sr.width() + 2 * border, image.sr.height() + 2 * border);
+  const Rect place = Shelve(image, scaled ? 1 : 0);
   const Texture& page = blit_pool_[shelf_.page];
-  const bool first_on_page = place.left == 0 && place.top == 0;
-  image.Convert(batch_.ReserveUpload({page.get(), place}, staged_size(place), first_on_page),
-                border);
 
   Cmd cmd = InternalCmd(kTexturedFvf, image.key.has_value());
   cmd.stages[0] = {page.get(), Sampler(scaled ? kLinearSampler : kNearestSampler)};
@@ -194,9 +205,8 @@ void GpuDevice::DrawImage(Image image, Rect dr) {
   const double kx = image.sr.width() / (static_cast<double>(dr.right) - dr.left);
   const double ky = image.sr.height() / (static_cast<double>(dr.bottom) - dr.top);
   RecordRect(batch_, cmd, visible, [&](double x, double y) {
-    return TexturedVertex{
-        .u = static_cast<float>((place.left + border + (x - dr.left) * kx) / page.w),
-        .v = static_cast<float>((place.top + border + (y - dr.top) * ky) / page.h)};
+    return TexturedVertex{.u = static_cast<float>((place.left + (x - dr.left) * kx) / page.w),
+                          .v = static_cast<float>((place.top + (y - dr.top) * ky) / page.h)};
   });
 }
 

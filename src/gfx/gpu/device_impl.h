@@ -213,12 +213,15 @@ class GpuDevice final : public Device {
   std::vector<Texture> blit_pool_;
   struct {
     size_t page = 0;
-    int x = 0, y = 0, bottom = 0;  // the next free place in a row of images, and that row's end
+    Rect rect;            // empty before the first image of a page
+    uint32_t offset = 0;  // of its pixels in the batch
+    int used = 0;         // columns
   } shelf_;
 
   Cmd InternalCmd(uint32_t fvf, bool alpha_test);
   void DrawImage(Image image, Rect dr);
-  Rect PlaceInPool(int w, int h);
+  void OpenShelf(int w, int h);
+  Rect Shelve(const Image& image, int border);
 
   // ---- flush.cpp
   Batch batch_;

@@ -1,0 +1,200 @@
+// Present modes, and the presenter thread of machines without a mailbox.
+#include <future>
+#include <mutex>
+
+#include "gfx/present_filter.h"
+#include "gpu_fixture.h"
+
+namespace recomp::test {
+namespace {
+
+// Its clock moves only when it is slept on or set, and its display can keep the presenter waiting.
+struct SlowHost : ChosenHost {
+  std::atomic<uint64_t> now = 5'000'000'000;
+  std::atomic<int> refusals = 0, waiting = 0;
+  std::mutex display;
+
+  uint64_t NowNs() override { return now; }
+  void SleepUntilNs(uint64_t deadline) override { now = std::max(now.load(), deadline); }
+  void SetPresentMode(SDL_GPUDevice* device, SDL_Window* window, SDL_GPUPresentMode to) override {
+    EXPECT_EQ(waiting, 0) << "the swap chain is rebuilt under the presenter";
+    ChosenHost::SetPresentMode(device, window, to);
+  }
+  Drawable WaitForDrawable(SDL_GPUCommandBuffer* commands, SDL_Window* window) override {
+    if (refusals > 0) return --refusals, Drawable{};
+    const Drawable drawable = ChosenHost::WaitForDrawable(commands, window);
+    ++waiting;
+    const std::lock_guard lock(display);
+    --waiting;
+    return drawable;
+  }
+};
+
+class GpuPresenter : public GpuTest {
+ protected:
+  GpuPresenter() { slow_.mailbox = false; }
+  ChosenHost& host() override { return slow_; }
+
+  void Show(uint32_t color) { ShowFrame(Pixels(frame_.right * frame_.bottom, color)); }
+  bool Shown(uint64_t frames) {
+    return WaitUntil([&] { return device().ShownFrames() >= frames; }) &&
+           device().ShownFrames() == frames;
+  }
+  bool ShowOne() {
+    const uint64_t before = device().ShownFrames();
+    device().PresentFront();
+    return Shown(before + 1);
+  }
+  // What the device says meanwhile.
+  template <class Action>
+  static std::string Log(Action action) {
+    testing::internal::CaptureStderr();
+    action();
+    return testing::internal::GetCapturedStderr();
+  }
+
+  SlowHost slow_;
+};
+
+TEST_F(GpuPresenter, TheGameShowsItsOwnFramesUntilAMailboxIsMissing) {
+  slow_.mailbox = true;
+  Start(16, 16);
+  EXPECT_EQ(slow_.mode, SDL_GPU_PRESENTMODE_MAILBOX);
+  EXPECT_EQ(Log([&] { device().ResetSwapChain(16, 16, true); }),
+            "gfx: back buffer 16x16 (vsync)\n");
+  EXPECT_EQ(slow_.mode, SDL_GPU_PRESENTMODE_VSYNC);
+  Show(kRed);
+  EXPECT_TRUE(Shows(frame_, kRed));
+  slow_.hidden = true;
+  Show(kGreen);
+  EXPECT_EQ(slow_.drawables, 1) << "a frame that nobody sees is dropped";
+  EXPECT_EQ(device().ShownFrames(), 0u);
+
+  slow_.hidden = slow_.mailbox = false;
+  Reset(16, 16);
+  EXPECT_EQ(slow_.mode, SDL_GPU_PRESENTMODE_VSYNC);
+  device().ResetSwapChain(16, 16, true);
+  Fill(kBlue);
+  device().Present();
+  EXPECT_TRUE(Shown(1) && Shows(frame_, kBlue));
+}
+
+TEST_F(GpuPresenter, SlotsFollowTheDisplayAndTheBound) {
+  Start(16, 16);
+  const struct {
+    float hz;
+    int bound;
+    uint64_t interval;
+    std::string said;
+  } cases[] = {{60, 60, 16'750'000, "60.00 Hz"},
+               {144, 60, 13'958'333, "144.00 Hz, a frame every 2 (72 a second)"},
+               {120, 60, 16'750'000, "120.00 Hz, a frame every 2 (60 a second)"},
+               {118, 60, 17'033'898, "118.00 Hz, a frame every 2 (59 a second)"},
+               {75, 60, 13'400'000, "75.00 Hz"},
+               {50, 60, 20'100'000, "50.00 Hz"},
+               {0, -1, 16'750'000, "60.00 Hz"}};
+  for (const auto& c : cases) {
+    slow_.refresh_rate = c.hz;
+    device().SetMaxShowRate(c.bound);
+    EXPECT_EQ(Log([&] { Reset(16, 16); }), "warning: gfx: display refresh " + c.said +
+                                               "\ngfx: back buffer 16x16 (mailbox on vsync)\n");
+    const uint64_t start = slow_.now;
+    ASSERT_TRUE(ShowOne());
+    slow_.now += c.interval + 1000;  // a little late
+    ASSERT_TRUE(ShowOne() && ShowOne());
+    EXPECT_EQ(slow_.now, start + 2 * c.interval);
+
+    const uint64_t after_a_gap = slow_.now += 2 * c.interval + 1000;
+    ASSERT_TRUE(ShowOne() && ShowOne());
+    EXPECT_EQ(slow_.now, after_a_gap + c.interval);
+  }
+}
+
+TEST_F(GpuPresenter, AFrameWaitsUntilItCanBeSeenAndShowsItsLastContent) {
+  Start(16, 16);
+  const auto show_late = [&] {
+    const uint64_t before = device().ShownFrames();
+    slow_.hidden = true;
+    for (const uint32_t color : {kRed, kGreen, kBlue}) Show(color), slow_.now += 20'000'000;
+    slow_.refusals = 2;  // each costs a slot
+    slow_.hidden = false;
+    EXPECT_TRUE(Shown(before + 1));
+  };
+  EXPECT_EQ(Log(show_late),
+            "warning: gfx: at 5.1 s a frame waited 94 ms to be shown (no drawable 2 times)\n");
+  EXPECT_TRUE(Shows(frame_, kBlue));
+  EXPECT_EQ(Log(show_late), "") << "once a second at most";
+  rig_.device.reset();
+  EXPECT_EQ(slow_.drawables, 2) << "a still picture is not shown again";
+}
+
+TEST_F(GpuPresenter, TheGameDrawsOnWhileThePresenterWaitsButAResetWaitsToo) {
+  Start(16, 16);
+  std::unique_lock vertical_sync(slow_.display);
+  Show(kRed);
+  ASSERT_TRUE(WaitUntil([&] { return slow_.waiting == 1; }));
+  Show(kGreen);
+  Read();
+  auto reset = std::async(std::launch::async, [&] { Reset(8, 8); });
+  EXPECT_EQ(reset.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+  vertical_sync.unlock();
+  reset.get();
+  EXPECT_TRUE(Shown(1) && Shows({0, 0, 16, 16}, kGreen));
+}
+
+// For a long run under the sanitizers: --gtest_repeat.
+TEST_F(GpuPresenter, WindowModeAndFilterChangeWhileFramesAreShown) {
+  rig_.display.StartWindowManager();
+  rig_.Open(slow_, 160, 120, SDL_WINDOW_RESIZABLE | SDL_WINDOW_BORDERLESS);
+  Reset(64, 48);
+  std::mt19937 random(testing::UnitTest::GetInstance()->random_seed());
+  const Pixels picture = Noise(64, 1);
+  for (int step = 0; step < 120; ++step) {
+    const int size = 40 + int(random() % 200);
+    switch (random() % 10) {
+      case 0:
+        SDL_SetWindowSize(rig_.window, size, 280 - size);
+        break;
+      case 1:
+        SDL_MinimizeWindow(rig_.window), SDL_RestoreWindow(rig_.window);
+        break;
+      case 2:
+        SDL_SetWindowFullscreen(rig_.window, size % 4 == 0);
+        break;
+      case 3:
+        device().ResetSwapChain(size, 48, size % 2);
+        break;
+      case 4:
+        RequestPresentFilter(kFilterNames[size % kFilterCount]);
+        break;
+      case 5:
+        device().SetPresentDeband(size % 2);
+        break;
+      case 6:
+        SetPresentCursor(picture.data(), 8, 8), SetPresentCursorPos(size, 5, true);
+        break;
+      case 7:
+        SetPresentOverlays({{size, 0, 8, 8, 8, 8, picture, picture}});
+        break;
+      default:
+        Fill(kRed), device().Present();
+    }
+    SDL_PumpEvents();
+    Show(picture[step % 64]);
+    SDL_Delay(2);
+  }
+
+  SetPresentCursorPos(0, 0, false);
+  SetPresentOverlays({});
+  EXPECT_TRUE(WaitUntil([&] {
+    SDL_SetWindowFullscreen(rig_.window, true), SDL_RestoreWindow(rig_.window), SDL_PumpEvents();
+    RequestPresentFilter("nearest");
+    Reset(64, 48);
+    Show(kGreen);
+    SDL_Delay(50);
+    return Screen({1200, 900, 1201, 901})[0] == kGreen;
+  }));
+}
+
+}  // namespace
+}  // namespace recomp::test
