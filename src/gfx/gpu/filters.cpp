@@ -76,6 +76,7 @@ void GpuDevice::ChangeFilter(PresentFilter filter) {
   if (const PresentFilterHook hook = GetPresentFilterHook()) hook(kFilterNames[filter]);
 }
 
+// Not while a command buffer is open: the hook may present.
 void GpuDevice::PollFilterKey() {
   const bool* keys = SDL_GetKeyboardState(nullptr);
   const bool down = keys && keys[SDL_SCANCODE_F10];

@@ -80,6 +80,7 @@ void GpuDevice::EmulateMailbox() {
 
 void GpuDevice::PresentFront() {
   const Lock lock(mu_);
+  PollFilterKey();
   if (presenter_.joinable()) return HandOver();
   SyncOverlays();
   SyncCursor();
@@ -91,6 +92,7 @@ void GpuDevice::PresentFront() {
 
 void GpuDevice::Present() {
   const Lock lock(mu_);
+  PollFilterKey();
   if (!front_.tex) return;
   SDL_GPUCommandBuffer* commands = Commands();
   FlushInto(commands);
@@ -105,14 +107,12 @@ void GpuDevice::Present() {
 // A frame that cannot be shown now is dropped.
 void GpuDevice::Show(SDL_GPUCommandBuffer* commands) {
   if (presenter_.joinable()) return HandOver();
-  PollFilterKey();
   if (!host_.CanBeSeen(window_)) return;
   const GpuHost::Drawable drawable = host_.WaitForDrawable(commands, window_);
   if (drawable.texture) DrawFrame(commands, drawable);
 }
 
 void GpuDevice::HandOver() {
-  PollFilterKey();
   if (!pending_) pending_since_ns_ = host_.NowNs();
   pending_ = true;
   present_cv_.notify_one();
