@@ -67,6 +67,7 @@ class GpuTest : public testing::Test {
     ::setenv("VK_LAYER_SETTINGS_PATH", (folder_ / "vk_layer_settings.txt").c_str(), 1);
     ::setenv("VK_INSTANCE_LAYERS", "VK_LAYER_KHRONOS_validation", 1);
     ::setenv("XDG_CACHE_HOME", folder_.path().c_str(), 1);
+    ::setenv("LP_NUM_THREADS", "0", 1);  // on a busy machine Mesa's threads mostly wait
   }
   void TearDown() override {
     rig_.device.reset();
