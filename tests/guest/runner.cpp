@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -51,7 +52,9 @@ int RunGuest(const std::string& test) {
   g_test_name = test;
   const GameConfig config{.id = "qv", .guest_dir = "C:\\Tests", .exe_name = "guest_tests.exe"};
   const std::filesystem::path exe = GUEST_TESTS;
-  platform::SetVariable("SDL_AUDIO_DRIVER", "dummy");
+  // Never a real sound card. Whoever wants to listen names a file.
+  platform::SetVariable("SDL_AUDIO_DRIVER",
+                        std::getenv("SDL_AUDIO_DISK_OUTPUT_FILE") ? "disk" : "dummy");
   platform::KeepGlobalsAtExit();
   hle::ConnectKernel32();
   return static_cast<int>(RunProcess(config, exe, exe.parent_path(), ""));
