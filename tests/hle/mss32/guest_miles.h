@@ -35,7 +35,14 @@ class GuestMiles : public GuestProcess {
     Ail("startup");
     driver = Ail("open_digital_driver", kRate, 16, 2, 0);
   }
-  ~GuestMiles() { Ail("shutdown"); }
+  // Shutting down alone would leave the listener and the environment to the next test.
+  ~GuestMiles() {
+    if (const uint32_t listener = Ail("open_3D_listener", kFast2D)) {
+      Ail("set_3D_position", listener, 0.0f, 0.0f, 0.0f);
+    }
+    for (const uint32_t provider : {kEax1, kEax2, kEax3}) Ail("close_3D_provider", provider);
+    Ail("shutdown");
+  }
 
   // Calls AIL_`name`, on any guest thread.
   template <class... Args>
