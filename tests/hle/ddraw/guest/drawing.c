@@ -112,7 +112,6 @@ static void DrawCube(IDirect3DDevice7* device, float cosine, float sine) {
 static void OpenScreen(void) {
   const WNDCLASSA type = {.lpfnWndProc = DefWindowProcA, .lpszClassName = "drawing"};
   RegisterClassA(&type);
-  ShowCursor(0);
   const HWND window = CreateWindowExA(0, "drawing", "", WS_POPUP | WS_VISIBLE, 0, 0, kWidth,
                                       kHeight, NULL, NULL, NULL, NULL);
   DDSURFACEDESC2 screen = {sizeof screen, DDSD_CAPS | DDSD_BACKBUFFERCOUNT, .dwBackBufferCount = 1,

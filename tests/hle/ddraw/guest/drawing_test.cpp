@@ -76,8 +76,10 @@ TEST_P(DrawingGuest, ShowsSpritesAndATurningLitFoggedTexturedCube) {
   const test::TempFolder data;
   ::setenv("XDG_DATA_HOME", data.path().c_str(), 1);
   ::setenv("QV_GFX", GetParam(), 1);
+  ::setenv("LP_NUM_THREADS", "0", 1);
   int looks = 0;
   g_look = [&](int frame) {
+    SDL_HideCursor();  // a capture would have it
     // An edge through the middle of pixels may give them to either side.
     const int on_edges = frame == 0 ? 0 : 300;
     int wrong = 0;
