@@ -224,6 +224,9 @@ class GpuDevice final : public Device {
   Rect Shelve(const Image& image, int border);
 
   // ---- flush.cpp
+  // Taken last. While it acquires a texture SDL may rebuild the swap chain of a resized window, and
+  // uses the queue for that without a lock: no other thread may submit meanwhile.
+  std::mutex queue_mu_;
   Batch batch_;
   Sized<SDL_GPUTransferBuffer> upload_tb_;
   Sized<SDL_GPUBuffer> vbuf_, ibuf_;

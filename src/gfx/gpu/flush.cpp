@@ -147,6 +147,7 @@ SDL_GPUCommandBuffer* GpuDevice::Commands() {
 }
 
 Owned<SDL_GPUFence> GpuDevice::SubmitFenced(SDL_GPUCommandBuffer* commands) {
+  const std::lock_guard lock(queue_mu_);
   auto fence = Own(SDL_SubmitGPUCommandBufferAndAcquireFence(commands));
   if (!fence) FatalF("gfx: SDL_SubmitGPUCommandBuffer: %s", SDL_GetError());
   return fence;

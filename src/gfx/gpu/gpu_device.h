@@ -29,6 +29,7 @@ class GpuHost {
     uint32_t w = 0, h = 0;
   };
   virtual void SetPresentMode(SDL_GPUDevice* device, SDL_Window* window, SDL_GPUPresentMode mode);
+  virtual void WaitForDisplay(SDL_GPUDevice* device, SDL_Window* window);
   virtual Drawable WaitForDrawable(SDL_GPUCommandBuffer* commands, SDL_Window* window);
   virtual SDL_GPUCommandBuffer* AcquireCommands(SDL_GPUDevice* device);  // one for each submission
 };

@@ -39,6 +39,10 @@ void GpuHost::SetPresentMode(SDL_GPUDevice* device, SDL_Window* window, SDL_GPUP
   SDL_SetGPUSwapchainParameters(device, window, SDL_GPU_SWAPCHAINCOMPOSITION_SDR, mode);
 }
 
+void GpuHost::WaitForDisplay(SDL_GPUDevice* device, SDL_Window* window) {
+  SDL_WaitForGPUSwapchain(device, window);
+}
+
 GpuHost::Drawable GpuHost::WaitForDrawable(SDL_GPUCommandBuffer* commands, SDL_Window* window) {
   Drawable out;
   const bool had =

@@ -156,7 +156,10 @@ bool GpuDevice::ShowHandedOver() {
   const std::lock_guard swap_chain_lock(swap_chain_mu_);
   SDL_GPUCommandBuffer* commands = host_.AcquireCommands(dev_.get());
   if (!commands) return false;
+  host_.WaitForDisplay(dev_.get(), window_);
+  std::unique_lock queue_lock(queue_mu_);
   const GpuHost::Drawable drawable = host_.WaitForDrawable(commands, window_);
+  queue_lock.unlock();
   if (drawable.texture) {
     const Lock lock(mu_);
     SyncOverlays();

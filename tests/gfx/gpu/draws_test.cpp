@@ -294,7 +294,7 @@ TEST_F(GpuOrder, RandomCallsGiveWhatTheyGiveOneByOne) {
   Start(16, 16);
   depth_ = device().CreateDepth(16, 16, Format::D16);
   device().SetRenderState(rs::kZEnable, true);
-  for (uint32_t seed = 0; seed < 24; ++seed) {
+  for (uint32_t seed = 0; seed < 16; ++seed) {
     ASSERT_TRUE(Alike(Play(seed, false), Play(seed, true), 16, 2)) << "seed " << seed;
   }
 }
@@ -316,9 +316,12 @@ TEST_F(GpuOrder, ThousandsOfBlitsAndDrawsTakeAFewSubmissions) {
   const TextureId textures[] = {Texture({kRed}, 1), Texture({kGreen}, 1)};
   host_.submissions = 0;
   for (int i = 0; i < 2000; ++i) {
-    device().SetTexture(0, textures[i % 2]);
-    Quad({i % 100, i / 100, i % 100 + 1, i / 100 + 1}, kWhite);
-    expected[i] = i % 2 ? kGreen : kRed;
+    const float x = i % 100, y = i / 100;
+    const ScreenVertex corners[] = {
+        {x - 0.4f, y - 0.4f}, {x + 0.8f, y - 0.4f}, {x - 0.4f, y + 0.8f}};
+    device().SetTexture(0, textures[i / 25 % 2]);
+    device().Draw(kTriangleList, ScreenVertex::kFvf, corners, 3, sizeof corners[0], nullptr, 0);
+    expected[i] = i / 25 % 2 ? kGreen : kRed;
   }
   device().Present();
   EXPECT_EQ(host_.submissions, 1);

@@ -22,11 +22,13 @@ struct SlowHost : ChosenHost {
   }
   Drawable WaitForDrawable(SDL_GPUCommandBuffer* commands, SDL_Window* window) override {
     if (refusals > 0) return --refusals, Drawable{};
-    const Drawable drawable = ChosenHost::WaitForDrawable(commands, window);
+    return ChosenHost::WaitForDrawable(commands, window);
+  }
+  void WaitForDisplay(SDL_GPUDevice* device, SDL_Window* window) override {
+    ChosenHost::WaitForDisplay(device, window);
     ++waiting;
     const std::lock_guard lock(display);
     --waiting;
-    return drawable;
   }
 };
 
