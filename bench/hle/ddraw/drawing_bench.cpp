@@ -174,7 +174,7 @@ void Draws(benchmark::State& state) {
         stage.guest.Call(flip, stage.primary, 0, 0);
       });
 }
-BENCHMARK(Draws)->UseManualTime()->Iterations(20);
+BENCHMARK(Draws)->UseManualTime()->Iterations(3);  // Mesa's software driver takes seconds for each
 
 }  // namespace
 }  // namespace recomp::ddraw
