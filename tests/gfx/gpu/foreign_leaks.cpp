@@ -1,7 +1,10 @@
-// What the libraries below us leave behind once for each device. Vulkan's driver and layer have
-// been unloaded by the time the leak checker looks, so they have no names.
+// Keeps the leak checker to what is ours.
+
+// Vulkan's driver and layer stay loaded: what their variables point to would look lost otherwise.
+extern "C" int dlclose(void*) {
+  return 0;
+}
+
 extern "C" const char* __lsan_default_suppressions() {
-  return "leak:<unknown module>\n"
-         "leak:libdbus-1\n"
-         "leak:SDL_realloc_REAL\n";
+  return "leak:libdbus-1\n";
 }
