@@ -13,4 +13,9 @@ const std::string& OriginalDataHome();
 // home. It is the same at every call.
 const std::string& LocalDataFolder();
 
+// The desktop's folders for them, which need not exist. Without such a setting, "~/Downloads" and
+// the home folder itself. Empty for a user without a home.
+std::string DownloadsFolder();
+std::string DocumentsFolder();
+
 }  // namespace recomp::platform

@@ -16,6 +16,13 @@ struct BuildSettings {
   // Where the list of translations and the packs lie. Without a final slash.
   std::string translations_url;
 
+  // The program's repository: its web page, and its place in the host's release interface. Without
+  // a final slash.
+  std::string repository_url;
+  std::string repository_api_url;
+
+  std::string support_url;
+
   struct Pack {
     std::string sha256;
     uint64_t size = 0;

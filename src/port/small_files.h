@@ -21,4 +21,10 @@ inline std::string ReadFirstWord(const std::string& path, size_t most) {
   return start.substr(0, start.find_first_of(" \r\n"));
 }
 
+// The first `most` bytes, without the spaces and line ends at their end.
+inline std::string ReadWord(const std::string& path, size_t most) {
+  const std::string start = ReadFile(path).substr(0, most);
+  return start.substr(0, start.find_last_not_of(" \r\n") + 1);
+}
+
 }  // namespace qv

@@ -13,6 +13,7 @@
 #include "port/install/installer.h"
 #include "port/language/choose_language.h"
 #include "port/language/ui_text.h"
+#include "port/options/filter.h"
 #include "port/options/side_panels.h"
 #include "runtime/process/environment.h"
 
@@ -62,6 +63,7 @@ void ApplyEnvironmentFile(const std::string& path) {
 void LoadSettings(const std::string& player) {
   ApplyEnvironmentFile(player + "/env");
   LoadUiLanguageChoice(player);
+  LoadFilter(player + "/filter");
 
   SetDefault("QV_RESOLUTION", "wide");
   SetDefault("QV_FILTER", "fsr");

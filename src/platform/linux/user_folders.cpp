@@ -4,8 +4,13 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <fstream>
+#include <iomanip>
+#include <sstream>
+#include <string_view>
 #include <vector>
 
+#include "base/ascii.h"
 #include "platform/host_process.h"
 
 namespace recomp::platform {
@@ -21,6 +26,24 @@ std::string Home() {
   return found ? found->pw_dir : "";
 }
 
+// The desktop lists them in lines of NAME="$HOME/folder" or NAME="/folder".
+std::string DesktopFolder(const std::string& name, const std::string& usual_in_home) {
+  constexpr std::string_view kHome = "$HOME";
+  const std::string home = Home(), settings = Variable("XDG_CONFIG_HOME");
+  std::string folder = home.empty() ? "" : home + usual_in_home;
+  std::ifstream list((settings.empty() ? home + "/.config" : settings) + "/user-dirs.dirs");
+  for (std::string key, line; std::getline(list, line);) {
+    std::istringstream fields(line);
+    std::string value;
+    std::getline(fields, key, '=') >> std::quoted(value);
+    if (ascii::Trim(key) != name) continue;
+    if (value.starts_with(kHome) && !home.empty()) value.replace(0, kHome.size(), home);
+    while (value.size() > 1 && value.ends_with('/')) value.pop_back();
+    if (value.starts_with('/')) folder = value;
+  }
+  return folder;
+}
+
 }  // namespace
 
 const std::string& OriginalDataHome() {
@@ -33,6 +56,14 @@ const std::string& LocalDataFolder() {
   static const std::string& folder =
       *new std::string(Home().empty() ? "." : Home() + "/.local/share");
   return folder;
+}
+
+std::string DownloadsFolder() {
+  return DesktopFolder("XDG_DOWNLOAD_DIR", "/Downloads");
+}
+
+std::string DocumentsFolder() {
+  return DesktopFolder("XDG_DOCUMENTS_DIR", "");
 }
 
 }  // namespace recomp::platform
