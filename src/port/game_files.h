@@ -8,12 +8,14 @@
 
 namespace qv {
 
-// Whatever does not begin with "C:\" lies in the install folder, wherever the game's current one
-// is.
-inline std::string GuestToHost(std::string path, recomp::PathAccess access) {
+// Whatever does not begin with "C:\" lies in the install folder, not in the game's current one.
+inline std::string InGameFolder(std::string path) {
   std::ranges::replace(path, '/', '\\');
-  if (!path.starts_with("C:\\")) path = recomp::GuestGameDir() + "\\" + path;
-  return recomp::HostPath(path, access);
+  return path.starts_with("C:\\") ? path : recomp::GuestGameDir() + "\\" + path;
+}
+
+inline std::string GuestToHost(const std::string& path, recomp::PathAccess access) {
+  return recomp::HostPath(InGameFolder(path), access);
 }
 
 }  // namespace qv

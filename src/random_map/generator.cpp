@@ -50,13 +50,6 @@ bool UsesTemplate(const MapSetup& setup) {
   return !setup.template_name.empty() && setup.template_name != kClassicTemplate;
 }
 
-bool OneTeam(const std::vector<PlayerSetup>& players) {
-  for (size_t i = 1; i < players.size(); ++i) {
-    if (TeamOf(players, i) != TeamOf(players, 0)) return false;
-  }
-  return true;
-}
-
 // The variants of the template that the settings name.
 std::vector<Template> VariantsOf(const MapSetup& setup) {
   std::vector<Template> templates;
@@ -123,6 +116,16 @@ std::string_view FaultOf(const MapSetup& setup) {
   return {};
 }
 
+// The same with the template, which is read into `tpl`.
+std::string Check(const MapSetup& setup, Template& tpl) {
+  std::string fault(FaultOf(setup));
+  if (fault.empty() && UsesTemplate(setup)) {
+    MakeTemplate(setup.template_name, setup.template_text,
+                 static_cast<int32_t>(setup.players.size()), setup.size, tpl, &fault);
+  }
+  return fault;
+}
+
 void AppendRejection(const std::vector<std::string>& problems, GeneratedMap& out) {
   std::string line = "attempt " + std::to_string(out.attempts) + ":";
   for (const std::string& problem : problems) line += " " + problem + ";";
@@ -133,6 +136,22 @@ void AppendRejection(const std::vector<std::string>& problems, GeneratedMap& out
 
 int32_t TeamOf(const std::vector<PlayerSetup>& players, size_t i) {
   return players[i].team >= 0 ? players[i].team : static_cast<int32_t>(i);
+}
+
+bool OneTeam(const std::vector<PlayerSetup>& players) {
+  for (size_t i = 1; i < players.size(); ++i) {
+    if (TeamOf(players, i) != TeamOf(players, 0)) return false;
+  }
+  return true;
+}
+
+std::string TitleOf(const MapSetup& setup) {
+  return setup.title.empty() ? "_Random_Map_" + std::to_string(setup.seed) : setup.title;
+}
+
+std::string Refusal(const MapSetup& asked) {
+  Template tpl;
+  return Check(Settle(asked), tpl);
 }
 
 MapSetup ResolvePlayers(const MapSetup& in, int32_t min_size, int32_t max_size) {
@@ -197,25 +216,16 @@ bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& ou
   };
 
   const MapSetup setup = Settle(asked);
-  if (const std::string_view fault = FaultOf(setup); !fault.empty()) return fail(fault);
-
   Template tpl;
-  const bool use_template = UsesTemplate(setup);
-  if (use_template) {
-    std::string reason;
-    if (!MakeTemplate(setup.template_name, setup.template_text,
-                      static_cast<int32_t>(setup.players.size()), setup.size, tpl, &reason)) {
-      return fail(reason);
-    }
-  }
+  if (const std::string fault = Check(setup, tpl); !fault.empty()) return fail(fault);
 
   out = GeneratedMap{};
-  out.title = setup.title.empty() ? "_Random_Map_" + std::to_string(setup.seed) : setup.title;
+  out.title = TitleOf(setup);
   const std::string description = DescribeSetup(catalog, setup);
 
   for (int32_t attempt = 0; attempt < kAttempts; ++attempt) {
     const uint32_t seed = setup.seed + attempt * kAttemptSeedStep;
-    Generator generator(catalog, setup, seed, cancel, use_template ? &tpl : nullptr);
+    Generator generator(catalog, setup, seed, cancel, UsesTemplate(setup) ? &tpl : nullptr);
     std::vector<uint8_t> file;
     std::vector<std::string> problems;
     try {

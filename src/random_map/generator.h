@@ -29,11 +29,18 @@ struct GeneratedMap {
 bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& out,
                  std::string* error, const std::atomic<bool>* cancel);
 
+// The error with which GenerateMap would turn the settings down before it begins; else empty.
+std::string Refusal(const MapSetup& asked);
+
+// The settings' own title, or one made of the seed.
+std::string TitleOf(const MapSetup& setup);
+
 // The settings with the size, the underground level and the numbers of players settled where they
 // are left to chance. The size is drawn among the map sizes from `min_size` to `max_size`.
 MapSetup ResolvePlayers(const MapSetup& in, int32_t min_size, int32_t max_size);
 
 // The team that player `i` plays in: players without a team form one numbered like themselves.
 int32_t TeamOf(const std::vector<PlayerSetup>& players, size_t i);
+bool OneTeam(const std::vector<PlayerSetup>& players);
 
 }  // namespace qv::random_map

@@ -7,6 +7,7 @@
 #include "gfx/present_state.h"
 #include "hle/user32/input.h"
 #include "port/input/wake.h"
+#include "port/map_screens/map_screens.h"
 
 namespace qv {
 namespace {
@@ -31,7 +32,7 @@ bool IsButton(const SDL_Event& event) {
 bool Offer(const SDL_Event& event) {
   if (const recomp::InputHook menu = g_menu_input; menu && menu(event)) return true;
   if (event.type == SDL_EVENT_MOUSE_MOTION) g_pointer = ToFrame(event.motion);
-  return false;
+  return RandomMapInput(event, g_pointer);
 }
 
 }  // namespace

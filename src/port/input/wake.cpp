@@ -8,11 +8,14 @@
 
 #include "gfx/geometry.h"
 #include "hle/user32/input.h"
+#include "hle/user32/made_up_events.h"
 
 namespace qv {
 namespace {
 
 using recomp::gfx::PointF;
+using recomp::hle::user32::InWindow;
+using recomp::hle::user32::MotionEvent;
 
 std::atomic<bool> g_redraw_requested = false;
 
@@ -59,13 +62,8 @@ void NotePointer(const SDL_MouseMotionEvent& motion) {
 void WakeGame(SDL_WindowID window, SDL_MouseID mouse) {
   // That one wakes the game as well, and ours behind it would take the pointer back.
   if (SDL_HasEvent(SDL_EVENT_MOUSE_MOTION)) return;
-  const PointF pointer = g_pointer;
-  SDL_Event event{};
-  event.motion.type = SDL_EVENT_MOUSE_MOTION;
-  event.motion.windowID = window;
-  event.motion.which = g_pointer_scripted ? recomp::kTestPointer : mouse;
-  event.motion.x = pointer.x;
-  event.motion.y = pointer.y;
+  if (g_pointer_scripted) mouse = recomp::kTestPointer;
+  SDL_Event event = InWindow(MotionEvent(mouse, g_pointer, {}), window);
   SDL_PushEvent(&event);
 }
 

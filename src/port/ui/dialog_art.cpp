@@ -23,6 +23,7 @@ struct DialogAxis {
 constexpr DialogAxis kAcross = {800, 30};
 constexpr DialogAxis kDown = {600, 100};
 constexpr int32_t kRepeatLength = 380;
+constexpr int32_t kDividerColumn = 440, kDividerWidth = 22;
 
 // From the outside in.
 constexpr std::array<uint32_t, 6> kPlainFrame = {0xFF3A2208, kEdge, 0xFFD8A840,
@@ -46,6 +47,10 @@ uint32_t Tinted(uint32_t pixel) {
     tinted |= (9 * Channel(pixel, shift) + 11 * Channel(kParchmentTint, shift)) / 20 << shift;
   }
   return tinted;
+}
+
+bool IsDialog(const Image* picture) {
+  return picture && picture->w == kAcross.size && picture->h == kDown.size;
 }
 
 int32_t InDialog(int32_t at, int32_t canvas_size, int32_t border, DialogAxis axis) {
@@ -118,9 +123,7 @@ void DrawParchment(Image& canvas, int32_t w, int32_t h, const Image* back) {
 }
 
 void DrawDialogFrame(Image& canvas, const Image* dialog, int32_t border) {
-  if (!dialog || dialog->w != kAcross.size || dialog->h != kDown.size) {
-    return DrawPlainFrame(canvas);
-  }
+  if (!IsDialog(dialog)) return DrawPlainFrame(canvas);
   border = std::clamp(border, 0, kDown.size);
   for (int32_t y = 0; y < canvas.h; ++y) {
     const bool whole_row = y < border || y >= canvas.h - border;
@@ -130,6 +133,17 @@ void DrawDialogFrame(Image& canvas, const Image* dialog, int32_t border) {
       canvas.At(x, y) = dialog->At(InDialog(x, canvas.w, border, kAcross), row) | kOpaque;
     }
   }
+}
+
+bool DrawDialogDivider(Image& canvas, const Image* dialog, int32_t border, int32_t x0) {
+  if (!IsDialog(dialog)) return false;
+  for (int32_t y = 0; y < canvas.h; ++y) {
+    const int32_t row = InDialog(y, canvas.h, std::clamp(border, 0, kDown.size), kDown);
+    for (int32_t x = 0; x < kDividerWidth; ++x) {
+      canvas.Set(x0 + x, y, dialog->At(kDividerColumn + x, row) | kOpaque);
+    }
+  }
+  return true;
 }
 
 void DrawButtonArt(Image& canvas, int32_t x0, int32_t w, const Image& art, int32_t y0) {

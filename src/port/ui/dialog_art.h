@@ -15,6 +15,9 @@ void DrawParchment(Image& canvas, int32_t w, int32_t h, const Image* back);
 // picture it is a plain one of six pixels.
 void DrawDialogFrame(Image& canvas, const Image* dialog, int32_t border);
 
+// The dialog's upright bar over the whole height, from the column `x0`. False without the picture.
+bool DrawDialogDivider(Image& canvas, const Image* dialog, int32_t border, int32_t x0);
+
 // The button's picture at (x0, y0), its middle repeated to the width `w`. At the very top of the
 // canvas it is copied with its alpha, for a canvas that is laid over the game's frame; anywhere
 // else only its more opaque pixels are drawn.
