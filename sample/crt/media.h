@@ -18,6 +18,8 @@ IMPORT void WINAPI AIL_set_file_callbacks(AILFILEOPEN* open, AILFILECLOSE* close
 
 IMPORT HANDLE WINAPI AIL_allocate_sample_handle(HANDLE driver);
 IMPORT void WINAPI AIL_release_sample_handle(HANDLE sample);
+IMPORT void WINAPI AIL_init_sample(HANDLE sample);
+IMPORT int WINAPI AIL_set_sample_file(HANDLE sample, const void* file, int block);
 IMPORT void WINAPI AIL_set_sample_address(HANDLE sample, const void* data, DWORD size);
 IMPORT void WINAPI AIL_set_sample_volume_pan(HANDLE sample, float volume, float pan);
 IMPORT void WINAPI AIL_sample_volume_pan(HANDLE sample, float* volume, float* pan);
@@ -27,6 +29,7 @@ IMPORT DWORD WINAPI AIL_sample_status(HANDLE sample);
 
 IMPORT HANDLE WINAPI AIL_open_stream(HANDLE driver, const char* name, int memory);
 IMPORT void* WINAPI AIL_register_stream_callback(HANDLE stream, AILCALLBACK* callback);
+IMPORT void WINAPI AIL_set_stream_loop_count(HANDLE stream, int count);
 IMPORT void WINAPI AIL_start_stream(HANDLE stream);
 IMPORT void WINAPI AIL_close_stream(HANDLE stream);
 
@@ -42,6 +45,7 @@ typedef void* WINAPI BINKSOUNDSYSTEM(DWORD parameter);
 IMPORT BINKSOUNDSYSTEM BinkOpenMiles;
 IMPORT int WINAPI BinkSetSoundSystem(BINKSOUNDSYSTEM* open, HANDLE driver);
 IMPORT BINK* WINAPI BinkOpen(const char* name, DWORD flags);
+IMPORT void WINAPI BinkSetVolume(BINK* movie, int volume);
 IMPORT int WINAPI BinkWait(BINK* movie);
 IMPORT int WINAPI BinkDoFrame(BINK* movie);
 IMPORT int WINAPI BinkCopyToBuffer(BINK* movie, void* to, int pitch, DWORD height, DWORD x, DWORD y,

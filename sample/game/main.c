@@ -1,112 +1,82 @@
-// A small journey: it makes a land, counts it with several threads, and has a hero walk across.
-// With "rest" on its command line he rests halfway, and the next start goes on with the saved game.
-#include "game/game.h"
-#include "game/save.h"
-#include "game/text.h"
+// The sample title: a stand-in for the game, with the insides that the port reaches into. It has no
+// rules and no opponent. With "quit" on its command line it ends before it opens a window.
+#include "game/engine/pointer.h"
+#include "game/engine/screen.h"
+#include "game/engine/settings.h"
+#include "game/engine/sound.h"
+#include "game/engine/text.h"
+#include "game/engine/timers.h"
+#include "game/screens/screens.h"
 
-enum { kSeed = 1999, kThreads = 4 };
+static Point pointer;
 
-static HANDLE land_made;
-static CRITICAL_SECTION counting;
-static int found[kTerrains];
+static void Send(Input kind, int key) {
+  Deliver(&(Event){kind, pointer, key});
+}
 
-static DWORD WINAPI CountRows(void* first_row) {
-  WaitForSingleObject(land_made, INFINITE);
-  for (int y = (int)first_row; y < kMapHeight; y += kThreads) {
-    for (int x = 0; x < kMapWidth; ++x) {
-      EnterCriticalSection(&counting);
-      ++found[game.map.terrain[y * kMapWidth + x]];
-      LeaveCriticalSection(&counting);
-    }
+static void PointerInput(UINT message, LPARAM position) {
+  pointer = (Point){(short)position, (short)(position >> 16)};
+  MovePointer(pointer);
+  if (message == WM_MOUSEMOVE) Send(kMove, 0);
+  if (message == WM_LBUTTONDOWN) Send(kPress, 0);
+  if (message == WM_LBUTTONUP) Send(kRelease, 0);
+  if (message == WM_RBUTTONDOWN) Send(kAskForHelp, 0);
+  if (message == WM_RBUTTONUP) HideHelp();
+}
+
+static LRESULT WINAPI Procedure(HWND window, UINT message, WPARAM key, LPARAM position) {
+  if (message >= WM_MOUSEMOVE && message <= WM_RBUTTONUP) {
+    PointerInput(message, position);
+  } else if (message == WM_KEYDOWN && key == VK_F9) {
+    LogWindows();
+  } else if (message == WM_KEYDOWN || message == WM_KEYUP || message == WM_CHAR) {
+    Send(message == WM_CHAR ? kLetter : message == WM_KEYDOWN ? kKeyDown : kKeyUp, key);
+  } else if (message == WM_CLOSE) {
+    PostQuitMessage(0);
+  } else {
+    return DefWindowProcA(window, message, key, position);
   }
   return 0;
 }
 
-static BOOL MakeAndCountLand(void) {
-  HANDLE threads[kThreads];
-  InitializeCriticalSection(&counting);
-  land_made = CreateEventA(NULL, 1, 0, NULL);
-  for (int i = 0; i < kThreads; ++i) {
-    threads[i] = CreateThread(NULL, 0, CountRows, (void*)i, 0, NULL);
-  }
-  MakeMap(&game.map, kSeed);
-  SetEvent(land_made);
-  int tiles = 0;
-  for (int i = 0; i < kThreads; ++i) {
-    WaitForSingleObject(threads[i], INFINITE);
-    CloseHandle(threads[i]);
-  }
-  for (int terrain = 0; terrain < kTerrains; ++terrain) tiles += found[terrain];
-  Log("%d tiles of water, %d of sand, %d of grass, %d of forest, %d of mountains\n", found[kWater],
-      found[kSand], found[kGrass], found[kForest], found[kMountain]);
-  return tiles == kMapTiles;
+static HWND OpenHostWindow(int width, int height) {
+  const WNDCLASSA type = {.lpfnWndProc = Procedure, .lpszClassName = "sample"};
+  RegisterClassA(&type);
+  ShowCursor(0);
+  return CreateWindowExA(0, "sample", "Kestrune's sample title", WS_POPUP | WS_VISIBLE, 0, 0, width,
+                         height, NULL, NULL, NULL, NULL);
 }
 
-static __attribute__((noinline)) BOOL TakeUp(const SavedGame* saved) {
-  if (saved->signature != kSavedGame) return 0;
-  game.hero = saved->hero;
-  game.day = saved->day;
+// False when it is time to end.
+static BOOL TakeMessages(void) {
+  for (MSG message; PeekMessageA(&message, NULL, 0, 0, PM_REMOVE);) {
+    if (message.message == WM_QUIT) return 0;
+    TranslateMessage(&message);
+    DispatchMessageA(&message);
+  }
   return 1;
 }
 
-// Games of that time found out like this whether memory was theirs to read.
-static BOOL LoadGame(const SavedGame* saved) {
-  __try {
-    return TakeUp(saved);
-  } __except (GetExceptionCode() == (DWORD)EXCEPTION_ACCESS_VIOLATION) {
-    Log("there is no saved game\n");
-  }
-  return 0;
-}
-
-static BOOL RestsHalfway(void) {
-  const char* end = GetCommandLineA();
-  while (*end) ++end;
-  return end[-4] == 'r' && end[-3] == 'e' && end[-2] == 's' && end[-1] == 't';
-}
-
-static int FirstLand(int from, int step) {
-  int tile = from;
-  while (TravelDays(&game.map, tile) == 0) tile += step;
-  return tile;
-}
-
-static __attribute__((noinline)) void DrawFrame(void) {
-  int rectangle[4];
-  PrepareFrame();
-  WindowRect(rectangle);
-  PaintPass(rectangle[2]);
-}
-
-static __attribute__((noinline)) void PresentFrame(void) {
-  ++game.frames;
-  ShowFrame();
-}
-
 int start(void) {
-  SetDisplayMode(800, 600, 1, 0);
-  if (!MakeAndCountLand()) return 1;
+  enum { kLongestSleep = 8 };
+  Log("started");
+  if (EndsWith(GetCommandLineA(), " quit")) return 0;
+  OpenArchives();
+  int width = 800;
+  LookUpOption("resolution", &width);
+  OpenScreen(OpenHostWindow(width, ModeHeight(width)));
+  SetFirstMode(width, ModeHeight(width), 0, 1);
+  OpenPointer();
+  StartSound();
+  OpenIntro(screen_width);
 
-  if (LoadGame(ReadSavedGame())) {
-    Log("the journey goes on after %d days\n", game.day);
-  } else {
-    game.hero = FirstLand(kMapWidth + 1, 1);
+  while (TakeMessages()) {
+    const int until_next_step = TimerPass();
+    FreeClosedWindows();
+    if (PrepareFrame()) ShowFrame();
+    Sleep(until_next_step > 0 ? Min(until_next_step, kLongestSleep) : kLongestSleep);
   }
-  const int goal = FirstLand(kMapTiles - kMapWidth - 2, -1);
-  game.steps = FindWay(&game.map, game.hero, goal, game.way);
-  if (game.steps == 0) return 2;
-  game.days = TravelDays(&game.map, game.way[game.steps - 1]);
-
-  const int halfway = RestsHalfway() ? game.steps / 2 : 0;
-  BOOL (*volatile timer)(void) = TimerPass;  // the game keeps its timers in a table
-  do {
-    DrawFrame();
-    PresentFrame();
-    if (game.steps == halfway && halfway > 0) ExitProcess(SaveGame() ? 0 : 5);
-  } while (timer());
-  ForgetSavedGame();
-  Log("the hero arrived at %d, %d after %d days\n", game.hero % kMapWidth, game.hero / kMapWidth,
-      game.day);
-  ExitProcess(game.hero == goal ? 0 : 3);
-  return 4;
+  Log("the end");
+  ExitProcess(0);
+  return 0;
 }

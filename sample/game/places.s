@@ -4,52 +4,83 @@
   .intel_syntax noprefix
   .text
 
-.macro place address, name
+.macro function address, symbol
   .org 0x\address - 0x00401000, 0xCC
-  .def _\name; .scl 2; .type 32; .endef
-  .globl _\name
-_\name:
+  .def \symbol; .scl 2; .type 32; .endef
+  .globl \symbol
+\symbol:
+.endm
+
+.macro method address, name
+  function \address, _\name
   jmp _\name\()Itself
 .endm
 
-# The game has no use for this one yet.
-.macro vacant address
-  .org 0x\address - 0x00401000, 0xCC
-  .def vacant_\address; .scl 3; .type 32; .endef
-vacant_\address:
-  ret
+.macro stdcall address, name, bytes
+  function \address, "_\name@\bytes"
+  jmp "_\name\()Itself@\bytes"
 .endm
 
-  vacant 004A3450
-  vacant 004A37C0
-  vacant 004ACBB0
-  vacant 004BE240
-  vacant 005438F0
-  vacant 0058D970
-  vacant 00598170
-  vacant 005A29A0
-  vacant 0062B6A0
-  vacant 0063B840
-  vacant 0069FB50
-  vacant 006ECB80
-  vacant 0071E6D0
-  place 00720530, PaintPass
-  place 00748970, TimerPass
-  vacant 0076D9B0
-  vacant 0076DEB0
-  vacant 007A3A40
-  vacant 007A3B00
-  vacant 007CA0D0
-  vacant 007DD690
-  vacant 007DD8D0
-  vacant 007DEB60
-  vacant 007DEFD0
-  vacant 008AC0C0
-  place 008D0C70, ShowFrame
-  place 008D1360, PrepareFrame
-  vacant 008D22D0
-  place 008D2E20, WindowRect
-  place 008D3750, SetDisplayMode
+  method  00401CE0, Tidy
+  method  00401D30, Assign
+  method  0041B690, SetOffset
+  stdcall 004A3450, OpenAdventure, 0
+  method  004A37C0, BuildPanel
+  method  004ACBB0, LayOutAdventure
+  method  004BE240, ScrollStep
+  method  004F5480, ResizeMapView
+  method  005438F0, ArmyStep
+  method  00563470, GroundHeight
+  method  005640A0, Place
+  method  00564500, SetFrame
+  method  0058D970, MovieStep
+  method  00598170, PaintBorder
+  method  005A1200, UpdateButton
+  method  005A29A0, AddControl
+  method  005D5600, FrameCount
+  stdcall 0062B6A0, OpenBattle, 4
+  stdcall 0063B840, LookUpOption, 8
+  stdcall 0069FB50, OpenMainMenu, 0
+  stdcall 006ECB80, PlayClick, 0
+  stdcall 00705B60, Direction, 4
+  stdcall 0071E180, GameTime, 0
+  method  0071E6D0, Open
+  method  0071EEE0, MoveTo
+  method  0071FD10, Invalidate
+  stdcall 00720530, PaintPass, 4
+  stdcall 00748970, TimerPass, 0
+  stdcall 0076D9B0, OpenIntro, 4
+  stdcall 0076DEB0, OpenNewGame, 0
+  method  007A3A40, EndShot
+  method  007A3B00, MissileStep
+  method  007B58A0, ReadMapFolder
+  method  007B71A0, ShowList
+  method  007CA0D0, SetUpOptions
+  method  007DD690, EndFlight
+  method  007DD8D0, FlightStep
+  method  007DEB60, EndWalk
+  method  007DEFD0, WalkStep
+  method  008AC0C0, BuildTown
+  stdcall 008D0C70, ShowFrame, 0
+  stdcall 008D1360, PrepareFrame, 0
 
-# The game's other code and its data lie behind this.
-  .org 0x0096F2E8 - 0x00401000, 0xCC
+# The port knows the start's display mode from the player's choices by where the call returns to.
+  function 008D16B9, "_SetFirstMode@16"
+  .rept 4
+  push dword ptr [esp + 16]
+  .endr
+  call "_SetMode@16"
+  .org 0x008D16CE - 0x00401000, 0xCC
+  ret 16
+
+  stdcall 008D22D0, PlaceTopWindow, 0
+  stdcall 008D2E20, GameRect, 4
+  stdcall 008D3750, SetMode, 16
+
+# From here to the end lie the virtual tables and variables that have fixed addresses (engine/fixed.h).
+# The linker can place nothing but the start of its first section, so that one is writable.
+  .org 0x00970000 - 0x00401000, 0xCC
+  .org 0x00AD6000 - 0x00401000, 0
+
+  .section .drectve, "yn"
+  .ascii " /section:.text,ERW"

@@ -59,7 +59,7 @@ class FirstStart : public testing::Test {
   const TempFolder home, copy;
   const std::string storage = home / ".local/share/Kestrune";
   const std::string from_copy = "'--install-auto=folder:" + copy.path().string() + "'";
-  const std::string playing = "246 tiles of water";
+  const std::string playing = "title: started";
 };
 
 TEST_F(FirstStart, AsksForTheGameOnceAndThenJustStartsIt) {

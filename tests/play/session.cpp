@@ -1,0 +1,235 @@
+#include "play/session.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <iostream>
+#include <sstream>
+
+#include "file_contents.h"
+#include "run_command.h"
+#include "wait_until.h"
+
+namespace recomp::test {
+namespace {
+
+using std::to_string;
+
+size_t Count(const std::string& text, const std::string& part) {
+  size_t count = 0;
+  for (size_t at = 0; (at = text.find(part, at)) != text.npos; at += part.size()) ++count;
+  return count;
+}
+
+// Where a pixel of the frame lies on a display that it is fitted into.
+Point Fitted(Point at, Point frame, Point display) {
+  const double scale = std::min(1.0 * display.x / frame.x, 1.0 * display.y / frame.y);
+  return {static_cast<int>((display.x - frame.x * scale) / 2 + (at.x + 0.5) * scale),
+          static_cast<int>((display.y - frame.y * scale) / 2 + (at.y + 0.5) * scale)};
+}
+
+}  // namespace
+
+std::ostream& operator<<(std::ostream& out, Point p) {
+  return out << p.x << ", " << p.y;
+}
+
+std::ostream& operator<<(std::ostream& out, const Box& box) {
+  return out << Point{box.l, box.t} << " to " << Point{box.r, box.b};
+}
+
+bool Near(uint32_t a, uint32_t b, int tolerance) {
+  for (const int shift : {0, 8, 16}) {
+    if (std::abs(static_cast<int>(a >> shift & 255) - static_cast<int>(b >> shift & 255)) >
+        tolerance)
+      return false;
+  }
+  return true;
+}
+
+Session::Session(int display_w, int display_h)
+    : variables{{"QV_GFX", "soft"},
+                {"SDL_RENDER_DRIVER", "software"},
+                {"SDL_FRAMEBUFFER_ACCELERATION", "0"},
+                {"SDL_VIDEO_DRIVER", "x11"},
+                {"SDL_AUDIO_DRIVER", "dummy"}},
+      display_size_{display_w, display_h},
+      display_(display_w, display_h) {
+  display_.StartWindowManager();
+  for (const char* handed_on :
+       {"PATH", "VK_ICD_FILENAMES", "QV_TEST_LAN_PORT", "ASAN_OPTIONS", "TSAN_OPTIONS"}) {
+    if (const char* value = std::getenv(handed_on)) variables[handed_on] = value;
+  }
+}
+
+Session::~Session() {
+  if (!testing::Test::HasFailure()) return;
+  std::cout << "The program's log:\n" << Log();
+  Keep("failed-" + to_string(::getpid()));
+}
+
+void Session::Start(Kind kind) {
+  program_.reset();
+  kind_ = kind;
+  seen_ = 0;
+  std::filesystem::remove(home_ / "terminal");
+  std::filesystem::remove(player_folder() + "/logs/qv.log");
+  std::string command = "env -i HOME='" + home_.path().string() + "' DISPLAY=" + display_.name();
+  for (const auto& [name, value] : variables) command += " " + name + "='" + value + "'";
+  command += kind == Kind::kBare ? " QV_GAME_DIR='" SAMPLE_TITLE "' '" KESTRUNE "'"
+                                 : " '" KESTRUNE "' --game-dir '" SAMPLE_TITLE "'";
+  program_.emplace(command + " >'" + home_ / "terminal" + "' 2>&1");
+  ASSERT_TRUE(Logs("title: display mode"));
+
+  // Until the window manager has made it full screen, clicks would land elsewhere.
+  const std::string windowed = Contents(player_folder() + "/windowed");
+  const bool fills_display = !variables.contains("QV_FULLSCREEN") && !windowed.starts_with('1');
+  const std::string size = to_string(display_size_.x) + "x" + to_string(display_size_.y);
+  ASSERT_TRUE(WaitUntil([&] {
+    const Outcome active = RunCommand("DISPLAY=" + display_.name() +
+                                      " xdotool getactivewindow getwindowgeometry 2>&1");
+    return active.exit_code == 0 &&
+           (!fills_display || active.output.find(size) != std::string::npos);
+  }));
+}
+
+std::optional<int> Session::Quit() {
+  Key("alt+F4");
+  return program_->Wait();
+}
+
+std::string Session::player_folder() const {
+  return home_ / ".local/share/Kestrune/player";
+}
+
+std::string Session::overlay() const {
+  return kind_ == Kind::kBare ? home_ / "AppData/Local/qv/install"
+                              : player_folder() + "/data/qv/install";
+}
+
+std::string Session::Log() const {
+  return Contents(kind_ == Kind::kBare ? home_ / "terminal" : player_folder() + "/logs/qv.log");
+}
+
+testing::AssertionResult Session::Logs(const std::string& text) {
+  size_t at = std::string::npos;
+  WaitUntil([&] {
+    const bool running = program_->Running();
+    return (at = Log().find(text, seen_)) != std::string::npos || !running;
+  });
+  if (at == std::string::npos)
+    return testing::AssertionFailure() << "the log has no \"" << text << '"';
+  seen_ = at + text.size();
+  return testing::AssertionSuccess();
+}
+
+std::string Session::RestOfLine() {
+  std::string log;
+  WaitUntil([&] { return (log = Log()).find('\n', seen_) != log.npos || !program_->Running(); });
+  return log.substr(seen_, log.find('\n', seen_) - seen_);
+}
+
+Box Session::Window(const std::string& name) {
+  const std::string end = "those are all windows";
+  std::string log = Log();
+  const size_t begin = log.size(), lists = Count(log, end);
+  Key("F9");
+  WaitUntil([&] { return Count(log = Log(), end) > lists || !program_->Running(); });
+
+  // Of several with one name, the uppermost.
+  const std::string head = "window \"" + name + "\"";
+  const size_t at = log.rfind(head);
+  Box box;
+  if (at == log.npos || at < begin) {
+    ADD_FAILURE() << "there is no " << head;
+  } else {
+    std::istringstream(log.substr(at + head.size())) >> box.l >> box.t >> box.r >> box.b;
+  }
+  return box;
+}
+
+void Session::Xdotool(const std::string& arguments) {
+  EXPECT_EQ(RunCommand("DISPLAY=" + display_.name() + " xdotool " + arguments).exit_code, 0)
+      << arguments;
+}
+
+void Session::Key(const std::string& keys) {
+  Xdotool("key " + keys);
+}
+
+void Session::MoveTo(Point at) {
+  const Point place = OnDisplay(at);
+  Xdotool("mousemove " + to_string(place.x) + " " + to_string(place.y));
+}
+
+void Session::Click(Point at) {
+  MoveTo(at);
+  Xdotool("click --delay 0 1");
+}
+
+Point Session::FrameSize() const {
+  const std::string log = Log();
+  Point size = display_size_;
+  if (const size_t at = log.rfind("title: display mode"); at != log.npos) {
+    std::sscanf(&log[at], "title: display mode %d x %d", &size.x, &size.y);
+  }
+  return size;
+}
+
+Point Session::OnDisplay(Point in_frame) const {
+  return Fitted(in_frame, FrameSize(), display_size_);
+}
+
+testing::AssertionResult Session::Shows(Point at, uint32_t rgb) {
+  uint32_t seen = 0;
+  WaitUntil([&] {
+    const Point place = OnDisplay(at);
+    return Near(seen = display_.Capture().Rgb(place.x, place.y), rgb) || !program_->Running();
+  });
+  if (Near(seen, rgb)) return testing::AssertionSuccess();
+  return testing::AssertionFailure()
+         << (std::ostringstream() << at << " shows " << std::hex << seen << ", not " << rgb).str();
+}
+
+std::optional<Box> Session::Find(uint32_t rgb, const Box& within) const {
+  const Screenshot shot = display_.Capture();
+  const Point frame = FrameSize();
+  std::optional<Box> found;
+  for (int y = within.t; y < within.b; ++y) {
+    for (int x = within.l; x < within.r; ++x) {
+      const Point place = Fitted({x, y}, frame, display_size_);
+      if (!Near(shot.Rgb(place.x, place.y), rgb)) continue;
+      const Box old = found.value_or(Box{x, y, x, y});
+      found = Box{std::min(old.l, x), old.t, std::max(old.r, x + 1), y + 1};
+    }
+  }
+  return found;
+}
+
+void Session::Keep(const std::string& name) const {
+  if (const char* folder = std::getenv("KESTRUNE_SHOTS"))
+    display_.Save(std::string(folder) + "/" + name + ".png");
+}
+
+void Session::SkipIntro() {
+  ASSERT_TRUE(Logs("title: intro"));
+  Key("space");
+  ASSERT_TRUE(Logs("title: main menu"));
+}
+
+void Session::NewGame() {
+  SkipIntro();
+  Key("n Return");
+  ASSERT_TRUE(Logs("title: adventure screen"));
+}
+
+std::string Session::Save(const std::string& name) {
+  Key("F2");
+  EXPECT_TRUE(Logs("asking for a name"));
+  Xdotool("type " + name);
+  Key("Return");
+  EXPECT_TRUE(Logs("title: saved"));
+  return Contents(overlay() + "/games/" + name + ".qvs");
+}
+
+}  // namespace recomp::test
