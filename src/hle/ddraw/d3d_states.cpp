@@ -226,6 +226,8 @@ void Device::InitDefaults() {
   namespace render = gfx::gpu::rs;
   namespace stage = gfx::gpu::tss;
   rs[render::kZEnable] = target->zbuffer != nullptr;
+  // The one default that the drawing device cannot know by itself.
+  Gfx().SetRenderState(render::kZEnable, rs[render::kZEnable]);
   for (const uint32_t on : {render::kZWriteEnable, render::kLastPixel, render::kClipping,
                             render::kLighting, render::kColorVertex, render::kLocalViewer}) {
     rs[on] = true;
