@@ -40,6 +40,7 @@ void Connect(const StartOptions& options) {
   recomp::SetMainThread();
   recomp::hle::ConnectKernel32();
   if (options.lan_play) recomp::hle::EnableDirectPlay();
+  recomp::SetGuestMessagePumpHook(recomp::hle::PumpDirectPlay);
 }
 
 int Refuse(const std::string& why) {
