@@ -6,5 +6,5 @@ extern "C" int dlclose(void*) {
 }
 
 extern "C" const char* __lsan_default_suppressions() {
-  return "leak:libdbus-1\n";
+  return "leak:libdbus-1\nleak:SDL_realloc_REAL\n";
 }

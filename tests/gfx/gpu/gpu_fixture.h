@@ -55,6 +55,12 @@ struct ScreenVertex {
   float u = 0, v = 0;
 };
 
+// The layer reads its settings only once in a process.
+inline const TempFolder& ProcessFolder() {
+  static const TempFolder folder;
+  return folder;
+}
+
 class GpuTest : public testing::Test {
  protected:
   GpuTest() {
@@ -157,7 +163,7 @@ class GpuTest : public testing::Test {
     return Shows(r, Pixels(r.width() * r.height(), color));
   }
 
-  const TempFolder folder_;
+  const TempFolder& folder_ = ProcessFolder();
   ChosenHost host_;
   Rig rig_;
   Rect frame_;
