@@ -7,7 +7,7 @@ FOLDER/game is the game, FOLDER/NAME.qvp a pack, FOLDER/NAME/RESOURCE what the g
 import pathlib
 import sys
 
-from make_resources import archive
+from formats import archive
 from translation_pack import make_pack
 
 ARCHIVES = {"text.qvr": ["intro", "story", "menu", "credits"], "updates.qvr": ["rules", "tips"]}
