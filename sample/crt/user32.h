@@ -12,6 +12,8 @@ typedef LRESULT(WINAPI* WNDPROC)(HWND window, UINT message, WPARAM w, LPARAM l);
 
 #define WS_POPUP 0x80000000ul
 #define WS_VISIBLE 0x10000000ul
+#define WS_CHILD 0x40000000ul
+enum { WM_CREATE = 1, WM_DESTROY, WM_TIMER = 0x113 };
 enum { PM_REMOVE = 1 };
 enum { WM_CLOSE = 0x10, WM_QUIT = 0x12, WM_KEYDOWN = 0x100, WM_KEYUP, WM_CHAR };
 enum { WM_MOUSEMOVE = 0x200, WM_LBUTTONDOWN, WM_LBUTTONUP, WM_RBUTTONDOWN = 0x204, WM_RBUTTONUP };
@@ -45,6 +47,10 @@ IMPORT HWND WINAPI CreateWindowExA(DWORD more_style, const char* type, const cha
                                    HANDLE menu, HANDLE instance, void* parameter);
 IMPORT LRESULT WINAPI DefWindowProcA(HWND window, UINT message, WPARAM w, LPARAM l);
 IMPORT BOOL WINAPI PeekMessageA(MSG* message, HWND window, UINT first, UINT last, UINT remove);
+IMPORT BOOL WINAPI GetMessageA(MSG* message, HWND window, UINT first, UINT last);
+IMPORT BOOL WINAPI PostMessageA(HWND window, UINT message, WPARAM w, LPARAM l);
+IMPORT UINT WINAPI SetTimer(HWND window, UINT id, UINT period, void* procedure);
+IMPORT BOOL WINAPI KillTimer(HWND window, UINT id);
 IMPORT BOOL WINAPI TranslateMessage(const MSG* message);
 IMPORT LRESULT WINAPI DispatchMessageA(const MSG* message);
 IMPORT void WINAPI PostQuitMessage(int code);

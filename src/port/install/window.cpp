@@ -1,6 +1,5 @@
 #include "port/install/window.h"
 
-#include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_init.h>
 
 #include <algorithm>
@@ -9,6 +8,7 @@
 #include <string_view>
 #include <utility>
 
+#include "hle/user32/host.h"
 #include "port/language/ui_text.h"
 #include "port/worker.h"
 #include "runtime/process/log.h"
@@ -18,17 +18,11 @@ namespace {
 
 constexpr int kFrameMs = 30;
 
-// Without a display SDL falls back on windows that nobody can see, let alone close.
-bool HasDisplay() {
-  const std::string_view driver = SDL_GetCurrentVideoDriver();
-  return SDL_GetHint(SDL_HINT_VIDEO_DRIVER) || (driver != "offscreen" && driver != "dummy");
-}
-
 }  // namespace
 
 Window::Window() {
   video_ = SDL_InitSubSystem(SDL_INIT_VIDEO);
-  const bool display = video_ && HasDisplay();
+  const bool display = video_ && recomp::HasDisplay();
   if (display) {
     // The first page gives it its size.
     window_ = SDL_CreateWindow("Kestrune", 1, 1, SDL_WINDOW_HIDDEN | SDL_WINDOW_HIGH_PIXEL_DENSITY);

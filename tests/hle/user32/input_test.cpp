@@ -1,0 +1,250 @@
+// From SDL's key and mouse events, and from scripts, to messages.
+#include <fstream>
+#include <sstream>
+
+#include "gfx/present_state.h"
+#include "hle/user32/fixture.h"
+#include "hle/user32/input_script.h"
+
+namespace recomp::hle::user32 {
+namespace {
+
+using testing::HasSubstr;
+
+class Input : public Windows {
+ protected:
+  void Key(SDL_Scancode key, bool down) { Give(hwnd, KeyEvent(key, down)); }
+  void Move(float x, float y) { Give(hwnd, MotionEvent(0, {x, y}, {})); }
+  void Left(bool down, uint8_t clicks = 1) {
+    Give(hwnd, ButtonEvent(SDL_BUTTON_LEFT, down, clicks));
+  }
+
+  std::string Type(SDL_Scancode key) {
+    Taken();
+    Key(key, true);
+    Peek({0, kWmKeyDown, kWmSysKeyDown});
+    User("TranslateMessage", out);
+    Key(key, false);
+    const auto typed = Peek({0, kWmChar, kWmChar});
+    return typed ? std::string(1, static_cast<char>(typed->wparam)) : "";
+  }
+
+  const uint32_t hwnd = Create(kPopup, {100, 50});
+};
+
+TEST_F(Input, KeyMessagesCarryScanCodeAndState) {
+  const std::tuple<SDL_Scancode, bool, Seen> steps[] = {
+      {SDL_SCANCODE_A, true, {kWmKeyDown, 'A', 0x001E0001}},
+      {SDL_SCANCODE_A, true, {kWmKeyDown, 'A', 0x401E0001}},
+      {SDL_SCANCODE_A, false, {kWmKeyUp, 'A', 0xC01E0001}},
+      {SDL_SCANCODE_RCTRL, true, {kWmKeyDown, 0x11, 0x011D0001}},
+      {SDL_SCANCODE_KP_ENTER, true, {kWmKeyDown, 0x0D, 0x011C0001}},
+      {SDL_SCANCODE_LEFT, true, {kWmKeyDown, 0x25, 0x014B0001}},
+      {SDL_SCANCODE_KP_4, true, {kWmKeyDown, 0x64, 0x004B0001}},
+      {SDL_SCANCODE_F10, true, {kWmSysKeyDown, 0x79, 0x00440001}},
+      {SDL_SCANCODE_F10, false, {kWmSysKeyUp, 0x79, 0xC0440001}},
+      {SDL_SCANCODE_LALT, true, {kWmSysKeyDown, 0x12, 0x20380001}},
+      {SDL_SCANCODE_F4, true, {kWmSysKeyDown, 0x73, 0x203E0001}},
+      {SDL_SCANCODE_F4, false, {kWmSysKeyUp, 0x73, 0xE03E0001}},
+      {SDL_SCANCODE_LALT, false, {kWmSysKeyUp, 0x12, 0xC0380001}}};
+  for (const auto& [key, down, message] : steps) {
+    Key(key, down);
+    Key(SDL_SCANCODE_NONUSHASH, down);
+    EXPECT_EQ(Taken(), Messages{message});
+  }
+  EXPECT_EQ(User("GetKeyState", kVkRControl), 0xFF81u);
+  EXPECT_FALSE(Down(kVkLControl));
+  EXPECT_EQ(User("GetAsyncKeyState", 'A'), 1u);
+  EXPECT_EQ(User("GetAsyncKeyState", 'A'), 0u);
+}
+
+// SDL has a US layout of its own.
+TEST_F(Input, TypesWhatAUsKeyboardDoes) {
+  for (const bool shift : {false, true}) {
+    Key(SDL_SCANCODE_RSHIFT, shift);
+    for (int code = SDL_SCANCODE_A; code <= SDL_SCANCODE_SLASH; ++code) {
+      const auto key = static_cast<SDL_Scancode>(code);
+      if (key == SDL_SCANCODE_NONUSHASH) continue;
+      const auto character =
+          static_cast<char>(SDL_GetKeyFromScancode(key, shift ? SDL_KMOD_SHIFT : 0, false));
+      EXPECT_EQ(Type(key), std::string(1, character)) << code;
+    }
+  }
+  std::string typed;
+  for (const SDL_Scancode key : {SDL_SCANCODE_CAPSLOCK, SDL_SCANCODE_A, SDL_SCANCODE_KP_8,
+                                 SDL_SCANCODE_NUMLOCKCLEAR, SDL_SCANCODE_KP_7}) {
+    typed += Type(key);
+  }
+  EXPECT_EQ(typed, "a7");
+  Key(SDL_SCANCODE_LCTRL, true);
+  EXPECT_EQ(Type(SDL_SCANCODE_C), "\3");
+}
+
+TEST_F(Input, AnswersQuestionsAboutKeys) {
+  const uint32_t mapped[][3] = {{0x2A, 3, 0xA0}, {0x2A, 1, 0x10}, {0x1D, 3, 0xA2}, {0x47, 1, 0x24},
+                                {0x2C, 0, 0x37}, {0x67, 0, 0x47}, {'Q', 2, 'Q'},   {0x6E, 2, '.'},
+                                {0x6F, 2, '/'},  {0x141, 0, 0},   {'Q', 4, 0}};
+  for (const auto& [code, type, result] : mapped) {
+    EXPECT_EQ(User("MapVirtualKeyA", code, type), result) << code << " " << type;
+  }
+  EXPECT_EQ(User("VkKeyScanA", 'A'), 0x141u);
+  EXPECT_EQ(User("VkKeyScanA", 0xE9), 0xFFFFu);
+  EXPECT_EQ(User("GetKeyNameTextA", 0x01350000, out, 50), 5u);
+  EXPECT_EQ(GStr(out), "Num /");
+  EXPECT_EQ(User("GetKeyNameTextA", 0x01020000, out, 50), 0u);
+}
+
+TEST_F(Input, AHotKeyTakesThePlaceOfItsPress) {
+  EXPECT_EQ(User("RegisterHotKey", hwnd, 9, kModControl, 'S'), 1u);
+  EXPECT_EQ(User("RegisterHotKey", 0, 8, kModControl | 8, 'S'), 0u);
+  EXPECT_EQ(GetLastError(), 1409u);
+  Key(SDL_SCANCODE_LCTRL, true);
+  Taken();
+  Key(SDL_SCANCODE_S, true);
+  EXPECT_EQ(Taken(), (Messages{{kWmHotKey, 9, 0x530002}}));
+  Key(SDL_SCANCODE_LSHIFT, true);
+  Key(SDL_SCANCODE_S, true);
+  EXPECT_EQ(Taken(kWmHotKey, kWmHotKey), Messages{});
+  EXPECT_EQ(User("UnregisterHotKey", hwnd, 9), 1u);
+  EXPECT_EQ(User("UnregisterHotKey", hwnd, 9), 0u);
+  EXPECT_EQ(GetLastError(), 1419u);
+}
+
+TEST_F(Input, ButtonsActWhereTheLastMotionWas) {
+  SDL_SetWindowSize(SdlWindowFor(hwnd), 2000, 1200);
+  Move(10, 300);
+  Move(600, 300);
+  Left(true, 2);
+  Give(hwnd, ButtonEvent(SDL_BUTTON_X1, true));
+  Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = -0.5f}});
+  Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = 0.008f}});
+  Left(false, 2);
+  Give(hwnd, MotionEvent(kTestPointer, {900, 7}, {}));
+  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(0, 150)},
+                               {kWmMouseMove, 0, Halves(200, 150)},
+                               {kWmLButtonDblClk, 1, Halves(200, 150)},
+                               {kWmMouseWheel, 0xFFC40001, Halves(300, 200)},
+                               {kWmLButtonUp, 0, Halves(200, 150)},
+                               {kWmMouseMove, 0, Halves(900, 7)}}));
+  User("GetCursorPos", out);
+  EXPECT_EQ(Rd<Point>(out), (Point{1000, 57}));
+}
+
+TEST_F(Input, AReleaseIsDroppedExactlyWhenItsPressWas) {
+  SetPointerBounds(true, 0, 0, 100, 100);
+  for (const float x : {100, 99}) {
+    Move(x, 0);
+    Left(true);
+    Move(199 - x, 0);
+    Left(false);
+  }
+  EXPECT_EQ(Taken(kWmLButtonDown, kWmLButtonUp),
+            (Messages{{kWmLButtonDown, 1, 99}, {kWmLButtonUp, 0, 100}}));
+}
+
+TEST_F(Input, AMenuCannotKeepAReleaseFromTheGame) {
+  Key(SDL_SCANCODE_UP, true);
+  Left(true);
+  Taken();
+  SetAppInputHook([](const SDL_Event&) { return true; });
+  for (const bool down : {false, true, false}) {
+    Key(SDL_SCANCODE_UP, down);
+    Left(down);
+  }
+  EXPECT_EQ(Taken(),
+            (Messages{{kWmKeyUp, 0x26, 0xC1480001}, {kWmLButtonUp, 0, Halves(-100, -50)}}));
+}
+
+TEST_F(Input, LosingTheFocusReleasesEverythingOnce) {
+  Give(hwnd, {.type = SDL_EVENT_WINDOW_FOCUS_GAINED});
+  Key(SDL_SCANCODE_LSHIFT, true);
+  Move(1, 0);
+  Left(true);
+  Taken(0, 0);
+  Give(hwnd, {.type = SDL_EVENT_WINDOW_FOCUS_LOST});
+  Left(false);
+  EXPECT_EQ(Taken(0, 0),
+            (Messages{{kWmLButtonUp, 4, 1}, {kWmActivateApp}, {kWmActivate}, {kWmKillFocus}}));
+  EXPECT_FALSE(Down(kVkShift));
+}
+
+TEST_F(Input, AClipHoldsTheSystemsCursorButNotTheGamesOwn) {
+  User("SetCursorPos", 0, 1000);
+  User("ClipCursor", guest.Put(Rect{110, 60, 901, 651}));
+  User("GetCursorPos", out);
+  EXPECT_EQ(Rd<Point>(out), (Point{110, 650}));
+  g_proc->game.own_cursor = false;
+  for (int i = 0; i < 2; ++i) Give(hwnd, MotionEvent(0, {}, {0.75f, 5}));
+  g_proc->game.own_cursor = true;
+  Move(1, 2);
+  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(10, 600)},
+                               {kWmMouseMove, 0, Halves(11, 600)},
+                               {kWmMouseMove, 0, Halves(1, 2)}}));
+  EXPECT_EQ(User("ShowCursor", 1), 1u);
+  EXPECT_FALSE(SDL_CursorVisible());
+}
+
+TEST(InputScript, ReadsCommandsAndLeavesOutWhatIsDamaged) {
+  std::istringstream script(
+      "3 key Return\r\n2 click right 0.5 # held\n\nfirst\n0 goto 450 120\n"
+      "1 jump\n1 move 5\n1 key\n1 key Any\n1 goto inf 0\nnan click\n");
+  std::vector<TestEvent> events;
+  EXPECT_EQ(
+      LogOf([&] { events = ReadInputScript(script); }),
+      "warning: TEST_INPUT: bad line: 1 jump\nwarning: TEST_INPUT: bad line: 1 move 5\n"
+      "warning: TEST_INPUT: bad line: 1 key\nwarning: TEST_INPUT: unknown key Any\n"
+      "warning: TEST_INPUT: bad line: 1 goto inf 0\nwarning: TEST_INPUT: bad line: nan click\n");
+  std::ostringstream told;
+  for (const auto& [t, e] : events) {
+    told << t << ":";
+    if (e.type == SDL_EVENT_MOUSE_MOTION) {
+      told << e.motion.xrel << "," << e.motion.yrel << " ";
+    } else {
+      told << (e.type < SDL_EVENT_MOUSE_MOTION ? int{e.key.scancode} : e.button.button) << " ";
+    }
+  }
+  EXPECT_EQ(told.str(),
+            "0:-4000,-4000 0.1:-4000,-4000 0.2:-4000,-4000 0.3:200,120 0.4:200,0 0.5:50,0 "
+            "2:3 2.5:3 3:40 3.08:40 ");
+}
+
+TEST_F(Windows, AScriptDrivesARunThatIgnoresTheUser) {
+  const std::string script = guest.data_dir() / "script";
+  std::ofstream(script) << "0 pointer 30 40\n0 click left 0\n0 move 1 -1\n";
+  ::setenv("QV_TEST_INPUT", script.c_str(), 1);
+  ::setenv("QV_BACKGROUND", "1", 1);
+  ::setenv("QV_TEST_ZOOM", "2,0.25", 1);
+  ::setenv("QV_TEST_STALL", "0,0.05", 1);
+  ::setenv("QV_TEST_FOCUS", "0,0", 1);
+  EnsureSdlVideo();
+  EXPECT_EQ(gfx::GetView(), (gfx::View{0.25, 0, 0.5, 0.5}));
+  EXPECT_EQ(LogOf(PumpHostEvents),
+            "warning: TEST_STALL: blocking the main thread for 0.1 s\n"
+            "warning: TEST_INPUT: 4 events from " +
+                script + "\n");
+
+  const uint32_t hwnd = Create();
+  User("SetActiveWindow", hwnd);
+  SDL_Event events[] = {
+      InWindow(KeyEvent(SDL_SCANCODE_A, true), SDL_GetWindowID(SdlWindowFor(hwnd))),
+      {.type = SDL_EVENT_QUIT}};
+  for (SDL_Event& event : events) SDL_PushEvent(&event);
+  ASSERT_TRUE(WaitUntil([&] { return Peek({0, kWmClose, kWmClose}); }));
+  PumpHostEvents();
+  const uint32_t at = Halves(30, 40);
+  EXPECT_EQ(Taken(0, 0), (Messages{{kWmActivateApp},
+                                   {kWmActivate},
+                                   {kWmKillFocus},
+                                   {kWmMouseMove, 0, at},
+                                   {kWmLButtonDown, 1, at},
+                                   {kWmLButtonUp, 0, at},
+                                   {kWmActivateApp, 1},
+                                   {kWmActivate, 1},
+                                   {kWmSetFocus},
+                                   {kWmMouseMove, 0, Halves(31, 39)}}));
+  EXPECT_THAT(LogOf([&] { EXPECT_EQ(User("MessageBoxW", 0, u"Go on?", u"Q", 0x104), 7u); }),
+              HasSubstr("Q: Go on?\nMessageBox: answered \"No\" (background run)\n"));
+}
+
+}  // namespace
+}  // namespace recomp::hle::user32

@@ -1,0 +1,184 @@
+// As a player would try it: on an X server with a window manager, with real keys and clicks.
+#include <algorithm>
+
+#include "base/format.h"
+#include "display.h"
+#include "gfx/device.h"
+#include "gfx/present_state.h"
+#include "hle/user32/fixture.h"
+
+namespace recomp::hle::user32 {
+namespace {
+
+// Each pixel of the game's picture tells its place: red is x, green is y.
+constexpr Size kFrame{256, 192};
+constexpr uint32_t kBlue = 0xC0;
+
+class Player : public Windows {
+ protected:
+  void SetUp() override {
+    display.StartWindowManager();
+    ::setenv("SDL_VIDEO_DRIVER", "x11", 1);
+    SDL_SetHint(SDL_HINT_RENDER_DRIVER, "software");
+    SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+    SetWindowed(true);
+    hwnd = Create(kPopup | kWsVisible, {}, kFrame);
+    SetExclusiveMode(hwnd, kFrame.w, kFrame.h);
+    device = gfx::CreateDevice(gfx::Backend::Soft, SdlWindowFor(hwnd));
+    device->ResetSwapChain(kFrame.w, kFrame.h, false);
+    std::vector<uint32_t> pixels;
+    for (int i = 0; i < kFrame.w * kFrame.h; ++i) {
+      pixels.push_back(i % kFrame.w << 16 | i / kFrame.w << 8 | kBlue);
+    }
+    const Rect all = RectAt({}, kFrame);
+    device->BlitFront(pixels.data(), 4 * kFrame.w, gfx::Format::X8R8G8B8, all, all);
+    answer = [this](uint32_t, const Seen& m) -> std::optional<uint32_t> {
+      if (m.msg == kWmPaint) device->PresentFront();
+      if (m.msg == kWmDestroy) device.reset();
+      if (m.msg == kWmDestroy) User("PostQuitMessage", 0);
+      return std::nullopt;
+    };
+    ASSERT_TRUE(PlayUntil([&] { return User("GetActiveWindow") == hwnd && Shown() == kFrame; }));
+  }
+
+  void TearDown() override {
+    device.reset();
+    SDL_Quit();
+  }
+
+  // The game's loop.
+  template <class Condition>
+  bool PlayUntil(Condition condition) {
+    return WaitUntil([&] {
+      while (const auto m = Peek()) {
+        quit |= m->msg == kWmQuit;
+        User("DispatchMessageA", out);
+      }
+      return condition();
+    });
+  }
+
+  // Does it, and plays until the game has got this message.
+  Seen Do(const std::string& xdotool, uint32_t msg) {
+    sent.clear();
+    EXPECT_EQ(test::RunCommand("xdotool " + xdotool).exit_code, 0);
+    const auto find = [&] { return std::ranges::find(sent, msg, &Seen::msg); };
+    if (PlayUntil([&] { return find() != sent.end(); })) return *find();
+    ADD_FAILURE() << "no message " << std::hex << msg << " after " << xdotool;
+    return {};
+  }
+
+  // The size of the picture on the screen; `picture` is where it is.
+  Size Shown() {
+    screen = display.Capture();
+    picture = {};
+    for (int y = 0; y < screen.h; ++y) {
+      for (int x = 0; x < screen.w; ++x) {
+        const uint32_t rgb = screen.Rgb(x, y);
+        const bool ours = (rgb & 0xFF) == kBlue && x > 0 && (screen.Rgb(x - 1, y) & 0xFF) == kBlue;
+        if (ours) picture = gfx::Union(picture, {x - 1, y, x + 1, y + 1});
+      }
+    }
+    return {picture.width(), picture.height()};
+  }
+
+  // The game's pixel on this one of the screen.
+  Point SeenAt(int x, int y) const {
+    return {static_cast<int>(screen.Rgb(x, y) >> 16),
+            static_cast<int>(screen.Rgb(x, y) >> 8 & 0xFF)};
+  }
+
+  void ExpectClicksToLand() {
+    for (const int tenth : {1, 5, 9}) {
+      const int x = picture.left + picture.width() * tenth / 10;
+      const int y = picture.bottom - picture.height() * tenth / 10;
+      const Seen click = Do(FormatText("mousemove %d %d click 1", x, y), kWmLButtonUp);
+      // Scaling blends neighbours.
+      EXPECT_NEAR(click.lparam & 0xFFFF, SeenAt(x, y).x, 1);
+      EXPECT_NEAR(click.lparam >> 16, SeenAt(x, y).y, 1);
+    }
+  }
+
+  test::Display display{1000, 600};
+  std::unique_ptr<gfx::Device> device;
+  uint32_t hwnd = 0;
+  bool quit = false;
+  test::Screenshot screen;
+  Rect picture;
+};
+
+TEST_F(Player, AClickLandsOnThePixelThatIsSeen) {
+  const auto at_each_zoom = [&](Size size) {
+    for (const gfx::View view : {gfx::View{}, gfx::View{0.5, 0.25, 0.4f, 0.4f}}) {
+      gfx::SetView(view);
+      ASSERT_TRUE(PlayUntil([&] {
+        device->PresentFront();
+        return Shown() == size && (SeenAt(picture.left, picture.top).x > 100) == view.Zoomed();
+      })) << picture.width()
+          << "x" << picture.height();
+      ExpectClicksToLand();
+    }
+  };
+  at_each_zoom(kFrame);
+  test::RunCommand("xdotool getactivewindow windowmove 50 50 windowsize 600 450");
+  at_each_zoom({600, 450});
+  SetWindowed(false);
+  at_each_zoom({800, 600});
+}
+
+TEST_F(Player, NothingStaysDownAfterAltTab) {
+  SDL_Window* const other = SDL_CreateWindow("Another program", 100, 100, 0);
+  SDL_SetWindowPosition(other, 10, 30);
+  ASSERT_TRUE(PlayUntil([&] { return User("GetActiveWindow") == 0; }));
+  Do(FormatText("mousemove %d %d click 1", picture.left + 50, picture.top + 50), kWmSetFocus);
+  Do("keydown Right", kWmKeyDown);
+  Do("key alt+Tab", kWmKillFocus);
+  EXPECT_THAT(sent, testing::Contains(testing::Field(&Seen::wparam, 0x27)));
+  EXPECT_FALSE(Down(0x27) || Down(kVkMenu));
+
+  // A button is held while the other window comes to the front, and let go over that one.
+  Do("keyup Right key alt+Tab", kWmSetFocus);
+  Do("mousedown 3", kWmRButtonDown);
+  Do("search --name Another windowactivate", kWmRButtonUp);
+  EXPECT_FALSE(Down(kVkRButton));
+  Do("mousemove 50 80 mouseup 3 key alt+Tab", kWmSetFocus);
+  Do(FormatText("mousemove %d %d mousedown 3", picture.left + 90, picture.top + 90),
+     kWmRButtonDown);
+  Do("mouseup 3", kWmRButtonUp);
+}
+
+TEST_F(Player, FiftySwitchesLoseNeitherThePictureNorThePointer) {
+  ExpectClicksToLand();
+  for (int i = 1; i <= 50; ++i) {
+    const bool windowed = i % 2 == 0;
+    SetWindowed(windowed);
+    if (i % 10 > 5) continue;  // an impatient player
+    ASSERT_TRUE(PlayUntil([&] {
+      return Shown() == (windowed ? kFrame : Size{800, 600});
+    })) << i
+        << ": " << picture.width() << "x" << picture.height();
+    EXPECT_EQ(Windowed(), windowed);
+    EXPECT_FALSE(SDL_CursorVisible());
+  }
+  ExpectClicksToLand();
+}
+
+TEST_F(Player, ClosingTheWindowEndsTheGame) {
+  Do("key alt+F4", kWmClose);
+  EXPECT_TRUE(PlayUntil([&] { return quit && Shown() == Size{}; }));
+}
+
+TEST_F(Player, AGameThatAsksBeforeItClosesAsksOnce) {
+  answer = [](uint32_t, const Seen&) { return 0; };
+  Do("key alt+F4", kWmClose);
+  PlayUntil([&, until = Milliseconds() + 5] { return Milliseconds() > until; });
+  EXPECT_EQ(std::ranges::count(sent, kWmClose, &Seen::msg), 1);
+}
+
+TEST_F(Player, AMessageBoxTakesEscapeForCancel) {
+  const test::Child player("sh -c 'while xdotool key Escape; do sleep 0.1; done'");
+  EXPECT_EQ(User("MessageBoxA", hwnd, "Save first?", "Question", 0x23), 2u);
+}
+
+}  // namespace
+}  // namespace recomp::hle::user32
