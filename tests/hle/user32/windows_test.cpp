@@ -201,7 +201,10 @@ TEST_F(Windows, OtherThreadsGetOneEvenWhenTheMainOneWaitsForThem) {
     const std::jthread served = GuestThread([&] { hwnd = Create(); });
     EXPECT_TRUE(WaitUntil([&] { return PumpHostEvents(), hwnd != 0; }));
   }
-  GuestThread([&] { hwnd = Create(); }).join();
+  GuestThread([&] {
+    hwnd = Create();
+    SDL_CleanupTLS();  // what SDL keeps for a thread that has called it
+  }).join();
   PumpHostEvents();
   int host_windows = 0;
   SDL_free(SDL_GetWindows(&host_windows));
