@@ -19,6 +19,9 @@ if(KESTRUNE_SANITIZE)
   add_compile_options(-fsanitize=${KESTRUNE_SANITIZE} -fno-sanitize-recover=all
                       -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${KESTRUNE_SANITIZE})
+  # Part of every program.
+  add_library(foreign_reports OBJECT ${CMAKE_SOURCE_DIR}/tests/foreign_reports.cpp)
+  link_libraries($<TARGET_OBJECTS:foreign_reports>)
 endif()
 
 # For every unit that touches guest memory the way translated functions do.

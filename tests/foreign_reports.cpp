@@ -1,0 +1,15 @@
+// Keeps the sanitizers' reports to what is ours.
+
+// Vulkan's driver and layer stay loaded: what their variables point to would look lost otherwise.
+extern "C" int dlclose(void*) {
+  return 0;
+}
+
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libdbus-1\nleak:SDL_realloc_REAL\n";
+}
+
+// These libraries are not instrumented, so the ways in which their threads wait cannot be seen.
+extern "C" const char* __tsan_default_suppressions() {
+  return "race:libvulkan_lvp\ndeadlock:libvulkan_lvp\nrace:libLLVM\nrace:swrast_dri\n";
+}
