@@ -14,7 +14,11 @@
 #include "port/language/choose_language.h"
 #include "port/language/ui_text.h"
 #include "port/options/filter.h"
+#include "port/options/intro.h"
+#include "port/options/layout.h"
+#include "port/options/pad_config.h"
 #include "port/options/side_panels.h"
+#include "port/options/window_mode.h"
 #include "runtime/process/environment.h"
 
 namespace qv {
@@ -62,8 +66,12 @@ void ApplyEnvironmentFile(const std::string& path) {
 // From the strongest to the weakest: all but the first set only what is still unset.
 void LoadSettings(const std::string& player) {
   ApplyEnvironmentFile(player + "/env");
+  LoadSkipIntro(player + "/skip_intro");
   LoadUiLanguageChoice(player);
+  LoadLayout(player, "desktop", "layout");
   LoadFilter(player + "/filter");
+  LoadPadConfig(player + "/gamepad.conf");
+  LoadWindowMode(player + "/windowed");
 
   SetDefault("QV_RESOLUTION", "wide");
   SetDefault("QV_FILTER", "fsr");

@@ -11,7 +11,6 @@
 #include "gfx/present_filter.h"
 #include "gfx/present_state.h"
 #include "platform/host_process.h"
-#include "platform/replacement.h"
 #include "port/language/ui_text.h"
 #include "port/options/notice.h"
 #include "port/small_files.h"
@@ -49,7 +48,7 @@ void Keep(const std::string& id) {
   Choice& choice = Lasting<Choice>();
   const std::lock_guard lock(choice.mu);
   choice.current = id;
-  if (!choice.path.empty() && ReadFile(choice.path) != id) platform::ReplaceFile(choice.path, id);
+  SaveSetting(choice.path, id);
 }
 
 // "Scaling 7/7: FSR"
