@@ -7,18 +7,12 @@
 #include <fstream>
 #include <map>
 
+#include "resource_maker.h"
+
 namespace qv::random_map {
 namespace {
 
-std::string Number(uint64_t value, int bytes) {
-  std::string out;
-  for (int i = 0; i < bytes; ++i) out += static_cast<char>(value >> (8 * i));
-  return out;
-}
-
-std::string Counted(const std::string& text) {
-  return Number(text.size(), 2) + text;
-}
+using namespace recomp::test;
 
 std::string Gzip(const std::string& data) {
   std::string out(compressBound(data.size()) + 32, '\0');
@@ -40,23 +34,6 @@ std::string Noise(size_t size) {
   uint32_t state = 1;
   while (out.size() < size) out += static_cast<char>((state = state * 1664525 + 1013904223) >> 24);
   return out;
-}
-
-struct Entry {
-  std::string name;
-  std::string data;
-  std::string alias = {};
-};
-
-std::string Archive(const std::vector<Entry>& entries) {
-  std::string stored;
-  std::string directory = Number(entries.size(), 4);
-  for (const Entry& e : entries) {
-    directory += Number(8 + stored.size(), 4) + Number(e.data.size(), 4) + std::string(8, '?') +
-                 Counted(e.name) + Counted("unused") + Counted(e.alias) + "????";
-    stored += e.data;
-  }
-  return "QVR\5" + Number(8 + stored.size(), 4) + stored + directory;
 }
 
 class ResourcesTest : public testing::Test {

@@ -71,6 +71,7 @@ class CardPainter {
  private:
   FontText Text(std::string_view english) const { return look_.locale.Text(english); }
   int32_t DrawNote(int32_t x, int32_t y, std::string_view english, size_t most_lines);
+  void DrawStatTitle(const FontText& title, int32_t x, int32_t y, int32_t width);
   void DrawCreature(const std::string& keyword, int32_t x, int32_t y, int32_t width);
 
   Canvas& canvas_;
@@ -180,14 +181,25 @@ int32_t CardPainter::DrawStatistics(int32_t y) {
     if (const Image* const icon = art_ ? art_->StatIcon(HeroArt::kStats[stat]) : nullptr) {
       canvas_.Blit(*icon, x, y);
     }
-    canvas_.Write({font_, Text(HeroArt::kStatTitles[stat]), width - kStatTitleX - kStatValueRoom},
-                  x + kStatTitleX, y + kStatTextY, kInk);
+    DrawStatTitle(Text(HeroArt::kStatTitles[stat]), x + kStatTitleX, y + kStatTextY,
+                  width - kStatTitleX - kStatValueRoom);
     std::string number = std::to_string(values[stat]);
     if (stat == HeroArt::kDamage) number += "-" + std::to_string(HeroArt::kDamageHigh);
     const Line value(font_, AsItIs(hero_ ? number : "-"));
     canvas_.Write(value, x + width - kMargin - value.width, y + kStatTextY, hero_ ? kGold : kDim);
   }
   return y + kStatRowHeight;
+}
+
+// On two lines where that spares it from being cut.
+void CardPainter::DrawStatTitle(const FontText& title, int32_t x, int32_t y, int32_t width) {
+  const std::vector<Line> lines = Wrap(font_, title, width);
+  if (lines.size() != 2 || 2 * font_.line() > kStatRowHeight) {
+    return canvas_.Write({font_, title, width}, x, y, kInk);
+  }
+  y -= font_.line() / 2;
+  canvas_.Write({font_, lines[0].text, width}, x, y, kInk);
+  canvas_.Write({font_, lines[1].text, width}, x, y + font_.line(), kInk);
 }
 
 int32_t CardPainter::DrawArmy(int32_t y) {
@@ -215,8 +227,9 @@ void CardPainter::DrawCreature(const std::string& keyword, int32_t x, int32_t y,
   }
   canvas_.Ring({disc.x, disc.y, kCreatureRingOuter}, kCreatureRadius, kEdge);
 
+  const int32_t room = width - kCreatureTextX - kCreatureGap;
   const auto write = [&](const FontText& text, uint32_t ink) {
-    canvas_.Write({font_, text, width - kCreatureTextX - kCreatureGap}, x + kCreatureTextX, y, ink);
+    canvas_.Write({font_, text, room}, x + kCreatureTextX, y, ink);
     y += font_.line() + kLineGap;
   };
   const HeroArt::Creature* const creature = art_ ? art_->FindCreature(keyword) : nullptr;
@@ -228,11 +241,15 @@ void CardPainter::DrawCreature(const std::string& keyword, int32_t x, int32_t y,
   const auto stat = [&](std::string_view english, int32_t value) {
     return Text(english) + AsItIs(" " + std::to_string(value));
   };
-  write(stat("Level", creature->level) + comma + stat("HP", creature->hit_points), kDim);
+  FontText first = stat("Level", creature->level) + comma + stat("HP", creature->hit_points);
+  FontText last = stat("Damage", creature->low) + AsItIs("-" + std::to_string(creature->high)) +
+                  comma + stat("Speed", creature->speed);
+  // A number that has lost its last digit would still look right.
+  const FontText move = comma + stat("Move", creature->move);
+  (font_.Width(last + move) <= room ? last : first) += move;
+  write(first, kDim);
   write(stat("Attack", creature->attack) + comma + stat("Defense", creature->defense), kDim);
-  write(stat("Damage", creature->low) + AsItIs("-" + std::to_string(creature->high)) + comma +
-            stat("Speed", creature->speed) + comma + stat("Move", creature->move),
-        kDim);
+  write(last, kDim);
 }
 
 FontText BiographyOf(const HeroChoice* hero, const Locale& locale) {

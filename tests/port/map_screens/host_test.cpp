@@ -1,0 +1,341 @@
+// The screens as the game's frames and a player's input drive them.
+#include "port/map_screens/host.h"
+
+#include <SDL3/SDL.h>
+
+#include <cmath>
+#include <ctime>
+#include <thread>
+
+#include "game_folder.h"
+#include "gfx/present_state.h"
+#include "hle/user32/made_up_events.h"
+#include "platform/files.h"
+#include "port/input/wake.h"
+#include "port/map_screens/map_screens.h"
+#include "port/worker.h"
+#include "random_map/storage.h"
+
+namespace qv {
+namespace {
+
+namespace fs = std::filesystem;
+namespace gfx = recomp::gfx;
+using namespace recomp::hle::user32;
+using namespace recomp::test;
+using gfx::Rect;
+
+constexpr char kMaps[] = R"(C:\Varnholt\Maps\)", kRandomMaps[] = R"(C:\Varnholt\Maps\RandomMaps\)";
+
+class HostTest : public GameFolderTest {
+ protected:
+  HostTest() { Present(1600, 1000); }
+  void Begin(bool with_catalog = true) {
+    Install({FontOf(16)}, with_catalog);
+    Load();
+    Frame();
+  }
+  static void Present(int w, int h) { gfx::NotePresentation({w, h, w, h, {0, 0, w, h}}); }
+  MapScreens::Outcome Frame() { return screens.Pass(dialog, now); }
+  MapScreens::Outcome FinishJob() {
+    MapScreens::Outcome outcome;
+    EXPECT_TRUE(WaitUntil([&] { return outcome = Frame(), !Shows("|Cancel|"); }));
+    return outcome;
+  }
+
+  static const auto& Badge() { return gfx::present_state::Pictures()[gfx::present_state::kBadge]; }
+  bool Shows(const std::string& text) { return TextOf(*screens.picture()).find(text) != text.npos; }
+  void PointAt(const std::string& text) {
+    const Rect area = LabelOf(*screens.picture(), text).area;
+    const auto in_frame = [](int origin, int at) { return origin + at / Badge().density; };
+    OnAppInput(MotionEvent(recomp::kTestPointer,
+                           {in_frame(Badge().x, area.left), in_frame(Badge().y, area.top)}, {}));
+  }
+  static bool Button(bool down, uint8_t button = SDL_BUTTON_LEFT) {
+    return OnAppInput(ButtonEvent(button, down));
+  }
+  MapScreens::Outcome Click(const std::string& text) {
+    PointAt(text);
+    EXPECT_TRUE(Button(true) && Button(false));
+    return Frame();
+  }
+  void Press(SDL_Scancode key) {
+    EXPECT_TRUE(OnAppInput(KeyEvent(key, true)));
+    Frame();
+  }
+
+  // Leaves the panel open, and the map selected.
+  void MakeMap() {
+    for (const char* text : {"Random map", "Small", "2", "No", "Create map"}) Click(text);
+    const MapScreens::Outcome outcome = FinishJob();
+    ASSERT_TRUE(outcome.written);
+    ASSERT_EQ(outcome.made_folder, kRandomMaps);
+    dialog->folder = kRandomMaps;
+    dialog->selected = Maps().at(0);
+  }
+  std::vector<std::string> Maps() const {
+    auto names = recomp::platform::NamesIn(made);
+    std::erase(names, "Templates");
+    return names;
+  }
+
+  MapScreens& screens = Lasting<MapScreens>();
+  std::optional<MapScreens::Dialog> dialog = {{{400, 200, 1200, 800}, kMaps, "Meadows.qvc"}};
+  uint64_t now = 0;
+  const fs::path made = overlay / "Maps/RandomMaps";
+};
+
+TEST_F(HostTest, AMapIsMadeEditedAndRemoved) {
+  Begin();
+  EXPECT_EQ(TextOf(*screens.picture()), "|Random map|");
+  MakeMap();
+  const std::string title = random_map::TitleOfFile(dialog->selected);
+  const std::string first = Contents(made / dialog->selected);
+  EXPECT_TRUE(Shows("|Created " + title + ": it is at the top of the list.|"));
+  Click("OK");
+
+  Click("Edit random map");
+  EXPECT_TRUE(Shows("|Edit " + title + "|"));
+  Click("Update map");
+  const MapScreens::Outcome updated = FinishJob();
+  EXPECT_TRUE(updated.written && updated.made_folder.empty());
+  EXPECT_TRUE(Contents(made / dialog->selected) == first) << "the stored settings give another map";
+  Press(SDL_SCANCODE_RETURN);
+  for (const char* text : {"Edit random map", "3", "Update map"}) Click(text);
+  FinishJob();
+  EXPECT_TRUE(Shows("|Updated " + title) && Contents(made / dialog->selected) != first);
+  Press(SDL_SCANCODE_ESCAPE);
+
+  EXPECT_FALSE(Click("Remove random map").written);
+  EXPECT_EQ(Maps().size(), 1u);
+  EXPECT_TRUE(Click("Remove? Click again").written);
+  EXPECT_TRUE(Maps().empty());
+}
+
+TEST_F(HostTest, TheNextMapHasAnotherSeed) {
+  Begin();
+  MakeMap();
+  const std::string name = dialog->selected;
+  const std::string seed = "|" + fs::path(name.substr(name.rfind('_') + 1)).stem().string() + "|";
+  EXPECT_TRUE(Shows(seed));
+  Click("OK");
+  Click("Random map");
+  EXPECT_FALSE(Shows(seed));
+}
+
+TEST_F(HostTest, ATypedSeedsMapIsNotOverwritten) {
+  Begin();
+  Click("Random map");
+  Press(SDL_SCANCODE_KP_1);
+  Press(SDL_SCANCODE_0);
+  for (int second = 0; second < 300; ++second) {
+    PutContents(
+        made / random_map::MapFileName(random_map::MapTitle(std::time(nullptr) + second, 10)), "");
+  }
+  Click("Create map");
+  EXPECT_TRUE(Shows("_10.qvc already exists: choose another seed.|"));
+}
+
+TEST_F(HostTest, CancelLeavesNoMapAndNoMessage) {
+  Begin();
+  for (const char* text : {"Random map", "Extra large", "Yes", "Create map"}) Click(text);
+  Press(SDL_SCANCODE_ESCAPE);
+  // On a busy machine the map may be ready before that; then it counts.
+  const bool written = FinishJob().written;
+  EXPECT_EQ(Maps().size(), written);
+  EXPECT_EQ(Shows("|Created "), written);
+  EXPECT_FALSE(Shows("Could not"));
+}
+
+TEST_F(HostTest, AJobEndsWhileTheDialogIsAway) {
+  Begin();
+  for (const char* text : {"Random map", "Small", "Create map"}) Click(text);
+  std::string open;
+  EXPECT_TRUE(WaitUntil([&] { return RandomMapPass(false, 0, 0, 0, 0, "", "", &open); }));
+  EXPECT_EQ(open, kRandomMaps);
+  EXPECT_FALSE(Badge().shown || OnAppInput(KeyEvent(SDL_SCANCODE_A, true)));
+
+  // The badge is now the menu's.
+  gfx::SetPresentBadge(std::array{0u}.data(), 1, 1);
+  gfx::SetPresentBadgePos(1, 1, true);
+  RandomMapPass(false, 0, 0, 0, 0, "", "", nullptr);
+  EXPECT_TRUE(Badge().shown);
+  Frame();
+  EXPECT_EQ(Badge().image, screens.picture()->image.argb);
+  Click("Random map");
+  EXPECT_TRUE(Shows("|Create map|") && !Shows("Created"));
+}
+
+TEST_F(HostTest, AMapThatCannotBeWrittenIsAnError) {
+  PutContents(made, "a file in the folder's place");
+  Begin();
+  for (const char* text : {"Random map", "Small", "Create map"}) Click(text);
+  EXPECT_FALSE(FinishJob().written);
+  EXPECT_TRUE(Shows("|Could not create the map: Not a directory|"));
+}
+
+TEST_F(HostTest, WithoutTheCatalogueThePanelTellsWhy) {
+  Begin(false);
+  for (const char* text : {"Random map", "Create map"}) Click(text);
+  EXPECT_TRUE(Shows("|Could not create the map: " + GameDataError().substr(0, 10)));
+}
+
+TEST_F(HostTest, EditingTellsOfAChangedTemplateOrAnUnreadableMap) {
+  Begin();
+  for (const char* text : {"Random map", "Classic", "Duel", "Close"}) Click(text);
+  MakeMap();
+  for (const char* text : {"OK", "Edit random map"}) Click(text);
+  EXPECT_FALSE(Shows("not be the same"));
+
+  std::string duel = Contents(made / "Templates/duel.txt");
+  PutContents(made / "Templates/duel.txt", duel.replace(duel.find("size=1.4"), 8, "size=1.5"));
+  for (const char* text : {"Close", "Edit random map"}) Click(text);
+  EXPECT_TRUE(Shows("|Its template's file has changed"));
+
+  PutContents(made / dialog->selected, "no map");
+  for (const char* text : {"Close", "Edit random map"}) Click(text);
+  EXPECT_TRUE(Shows("|Could not read the map's settings.|") && Shows("|Create map|"));
+}
+
+TEST_F(HostTest, RemovalIsDisarmedByTimeAndByAnotherSelection) {
+  dialog->selected = "_Random_Map_1.qvc";
+  Begin();
+  Click("Remove random map");
+  now += 5000;
+  Frame();
+  now += 1;
+  EXPECT_FALSE(Click("Remove? Click again").written);
+  EXPECT_TRUE(Shows("Remove?"));
+  dialog->selected = "_Random_Map_2.qvc";
+  EXPECT_FALSE(Click("Remove? Click again").written);
+}
+
+TEST_F(HostTest, TheButtonsLieBelowTheDialogElseAboveElseOnIt) {
+  Present(800, 600);
+  Begin();
+  const struct {
+    Rect dialog;
+    int x, y;
+  } cases[] = {
+      {{10, 50, 700, 566}, 18, 572}, {{10, 34, 700, 567}, 18, 0}, {{790, 33, 900, 580}, 712, 544}};
+  for (const auto& c : cases) {
+    dialog->area = c.dialog;
+    Frame();
+    EXPECT_EQ(std::pair(Badge().x, Badge().y), std::pair(c.x, c.y));
+  }
+}
+
+TEST_F(HostTest, ThePanelShrinksIntoASmallFrameAndIsStillHit) {
+  Begin();
+  Click("Random map");
+  EXPECT_EQ(std::tuple(Badge().x, Badge().y, Badge().density), std::tuple(200, 180, 1.f));
+  for (const auto& [w, h] : {std::pair(800, 600), {1067, 600}, {1024, 768}, {1400, 600}}) {
+    Present(w, h);
+    Frame();
+    EXPECT_LE(Badge().x + std::lround(1200 / Badge().density), w);
+    EXPECT_LE(Badge().y + std::lround(640 / Badge().density), h);
+    Click("Close");
+    Click("Random map");
+  }
+}
+
+TEST_F(HostTest, AnUntouchedPanelAsksForNothing) {
+  Begin();
+  Click("Random map");
+  EXPECT_TRUE(TakeRandomMapRedraw());
+  const uint64_t pictures = Badge().gen;
+  PointAt("Close");
+  for (int frame = 0; frame < 3; ++frame) Frame();
+  EXPECT_EQ(Badge().gen, pictures);
+  // But for the loader's last wake-up.
+  EXPECT_FALSE(TakeRandomMapRedraw() && (Frame(), TakeRandomMapRedraw()));
+}
+
+TEST_F(HostTest, TheButtonsTakeOnlyTheirOwnClicksAndThePanelAllButMotion) {
+  dialog->selected = "_Random_Map_1.qvc";
+  Begin();
+  PointAt("Remove random map");
+  EXPECT_FALSE(Button(true, SDL_BUTTON_RIGHT) || Button(false) ||
+               OnAppInput(KeyEvent(SDL_SCANCODE_F1, true)));
+  EXPECT_TRUE(Button(true));
+  PointAt("Edit random map");
+  EXPECT_TRUE(Button(false));
+  Frame();
+  EXPECT_TRUE(Shows("|Remove random map|"));
+
+  Click("Random map");
+  EXPECT_FALSE(OnAppInput(MotionEvent(recomp::kTestPointer, {1, 1}, {})));
+  EXPECT_TRUE(Button(true) && Button(false) && OnAppInput(KeyEvent(SDL_SCANCODE_F1, true)));
+
+  SetMenuInputHook([](const SDL_Event& event) { return event.type == SDL_EVENT_KEY_DOWN; });
+  Press(SDL_SCANCODE_ESCAPE);
+  EXPECT_TRUE(Shows("|Close|"));
+}
+
+class WindowTest : public HostTest {
+ protected:
+  WindowTest() {
+    SDL_SetHintWithPriority(SDL_HINT_VIDEO_DRIVER, "dummy", SDL_HINT_OVERRIDE);
+    SDL_Init(SDL_INIT_VIDEO);
+    window = SDL_CreateWindow("", 1000, 500, 0);
+    id = SDL_GetWindowID(window);
+  }
+  static std::optional<SDL_MouseMotionEvent> NextMotion() {
+    for (SDL_Event event; SDL_PollEvent(&event);) {
+      if (event.type == SDL_EVENT_MOUSE_MOTION) return event.motion;
+    }
+    return std::nullopt;
+  }
+
+  SDL_Window* window;
+  SDL_WindowID id;
+};
+
+TEST_F(WindowTest, ThePointerGoesThroughTheFitAndTheZoom) {
+  const auto at = [&](float x, float y, SDL_MouseID mouse = 0) {
+    const FramePoint point = ToFrame(InWindow(MotionEvent(mouse, {x, y}, {}), id).motion);
+    return std::pair(point.x, point.y);
+  };
+  EXPECT_EQ(at(150.6f, 10), std::pair(101, 20));
+  EXPECT_EQ(at(150.6f, 10, recomp::kTestPointer), std::pair(150, 10));
+  gfx::SetView({0.5f, 0.25f, 0.5f, 0.5f});
+  EXPECT_EQ(at(150, 10), std::pair(850, 260));
+  Present(0, 0);
+  EXPECT_EQ(at(150, 10), std::pair(-1, -1));
+}
+
+TEST_F(WindowTest, ADigitThatAlsoComesAsTextCountsOnce) {
+  Begin();
+  Click("Random map");
+  Press(SDL_SCANCODE_9);
+  Click("9");
+  EXPECT_TRUE(RandomMapTyping());
+  SDL_StartTextInput(window);
+  OnAppInput(InWindow(KeyEvent(SDL_SCANCODE_7, true), id));
+  SDL_Event text{.text = {.type = SDL_EVENT_TEXT_INPUT, .text = "7x\b8"}};
+  EXPECT_TRUE(OnAppInput(text));
+  Frame();
+  EXPECT_TRUE(Shows("|78|"));
+}
+
+TEST_F(WindowTest, AWakeUpLeavesThePointerWhereItIs) {
+  ASSERT_TRUE(WaitUntil([] { return SDL_PumpEvents(), SDL_GetKeyboardFocus() != nullptr; }));
+  SDL_FlushEvent(SDL_EVENT_MOUSE_MOTION);
+  TakeRandomMapRedraw();
+  for (const SDL_MouseID mouse : {SDL_MouseID{0}, recomp::kTestPointer}) {
+    OnAppInput(MotionEvent(mouse, {30, 40}, {}));
+    std::thread(WakeIdleGame).join();
+    WakeIdleGame();
+    const SDL_MouseMotionEvent motion = NextMotion().value();
+    EXPECT_EQ(std::tuple(motion.windowID, motion.which, motion.x, motion.y),
+              std::tuple(id, mouse, 30.f, 40.f));
+    EXPECT_FALSE(NextMotion());
+    EXPECT_TRUE(TakeRandomMapRedraw() && !TakeRandomMapRedraw());
+  }
+  SetMenuInputHook([](const SDL_Event&) { return true; });
+  OnAppInput(InWindow(KeyEvent(SDL_SCANCODE_A, true), id));
+  EXPECT_TRUE(NextMotion());
+}
+
+}  // namespace
+}  // namespace qv
