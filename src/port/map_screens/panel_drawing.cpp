@@ -4,6 +4,7 @@
 #include <initializer_list>
 #include <iterator>
 #include <string>
+#include <utility>
 
 #include "port/map_screens/controls.h"
 #include "port/map_screens/panel.h"
@@ -63,7 +64,7 @@ Image Background(const GameDialogArt& art) {
   if (!DrawDialogDivider(canvas.image, art.dialog, kBorder, kDivider.left)) {
     canvas.Fill(kPlainDivider, kDim);
   }
-  return canvas.image;
+  return std::move(canvas.image);
 }
 
 }  // namespace
@@ -311,7 +312,6 @@ void FormPainter::DrawTemplateList() {
 }
 
 void Panel::Redraw() {
-  // Tinting the parchment takes longer than all the rest.
   if (background_.empty()) background_ = Background(look_.dialog);
   canvas_.image = background_;
   canvas_.hits.clear();

@@ -113,11 +113,17 @@ uint32_t Mixed(const Image& src, const std::array<Tap, 2>& columns,
 
 void DrawParchment(Image& canvas, int32_t w, int32_t h, const Image* back) {
   canvas = Image::Filled(w, h, kBack);
-  if (!back || back->empty()) return;
+  if (!back || back->empty() || canvas.empty()) return;
+  // Only the first tile is tinted; the others are copies of it.
   for (int32_t y = 0; y < h; ++y) {
     const int32_t row = InMirroredTiles(y, back->h);
+    if (row < y) {
+      std::copy_n(&canvas.At(0, row), w, &canvas.At(0, y));
+      continue;
+    }
     for (int32_t x = 0; x < w; ++x) {
-      canvas.At(x, y) = Tinted(back->At(InMirroredTiles(x, back->w), row));
+      canvas.At(x, y) =
+          x < back->w ? Tinted(back->At(x, y)) : canvas.At(InMirroredTiles(x, back->w), y);
     }
   }
 }
