@@ -1,6 +1,9 @@
 // MPEG audio, through FFmpeg's parser and decoder.
 #include <algorithm>
 #include <array>
+#include <cstring>
+#include <span>
+#include <string_view>
 #include <utility>
 
 #include "audio/decoders.h"
@@ -12,11 +15,38 @@ namespace {
 // The parser is given the file in pieces of this size.
 constexpr size_t kPieceSize = 4096;
 
+// The header of an ID3v2 tag. It ends in the size of the body, at seven bits a byte.
+constexpr std::string_view kTagMark = "ID3";
+constexpr size_t kTagFlags = 5;
+constexpr size_t kTagBodySize = 6;
+constexpr size_t kTagHeaderSize = 10;
+constexpr uint8_t kTagHasFooter = 0x10;  // a copy of the header
+
+// 0 unless the bytes begin with a whole tag.
+size_t TagSize(std::span<const uint8_t> bytes) {
+  if (bytes.size() < kTagHeaderSize ||
+      std::memcmp(bytes.data(), kTagMark.data(), kTagMark.size()) != 0) {
+    return 0;
+  }
+  size_t size = 0;
+  for (size_t i = kTagBodySize; i < kTagHeaderSize; ++i) size = size << 7 | (bytes[i] & 0x7F);
+  size += bytes[kTagFlags] & kTagHasFooter ? 2 * kTagHeaderSize : kTagHeaderSize;
+  return size <= bytes.size() ? size : 0;
+}
+
+// The parser knows no tags. It would join one to the first frame, which the decoder then refuses,
+// and take for sound whatever looks like a frame within it.
+size_t StartOfSound(std::span<const uint8_t> file) {
+  size_t start = 0;
+  while (const size_t tag = TagSize(file.subspan(start))) start += tag;
+  return start;
+}
+
 class Mp3Source final : public Source {
  public:
   Mp3Source(Bytes data, const AVCodec& codec) : data_(std::move(data)), codec_(codec) {}
 
-  // Begins at the start of the data, with a new parser and decoder.
+  // Begins at the start of the sound, with a new parser and decoder.
   bool Open();
   // Refills `pending_`; false at the end.
   bool Decode();
@@ -47,13 +77,15 @@ class Mp3Source final : public Source {
 };
 
 bool Mp3Source::Open() {
-  off_ = 0;
+  off_ = StartOfSound(*data_);
   flushed_ = false;
   pending_.clear();
   pending_pos_ = 0;
   parser_.reset(av_parser_init(codec_.id));
   ctx_.reset(avcodec_alloc_context3(&codec_));
   if (pkt_ && frame_ && parser_ && ctx_ && avcodec_open2(ctx_.get(), &codec_, nullptr) == 0) {
+    // Its complaints about damaged frames would be written from the audio thread, at every pass.
+    ctx_->log_level_offset = AV_LOG_TRACE;
     return true;
   }
   ctx_.reset();
@@ -71,7 +103,7 @@ bool Mp3Source::Feed() {
   if (used < 0) return false;
   off_ += used;
   if (pkt_->size > 0) {
-    // A packet that the decoder refuses, such as a tag in front of the sound, is passed over.
+    // A packet that the decoder refuses is passed over.
     avcodec_send_packet(ctx_.get(), pkt_.get());
   } else if (size == 0) {
     avcodec_send_packet(ctx_.get(), nullptr);

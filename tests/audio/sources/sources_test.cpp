@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <iterator>
 #include <memory>
 #include <numeric>
 #include <string>
@@ -179,6 +180,35 @@ TEST(Sources, Mp3GoesOnPastTagsAndSeeksOnlyToItsStart) {
   EXPECT_FALSE(source->Seek(5));
   for (const float value : ReadAll(*source)) values.push_back(value);
   EXPECT_FALSE(std::ranges::search(values, plain).empty());
+}
+
+TEST(Sources, Mp3LosesNoFrameToATagAndPlaysNothingFromWithinOne) {
+  const File plain = Encode(kPlainMp3);
+  // With a footer, and a body of 2 * 128 * 128 + 3 bytes that looks like sound of another rate.
+  File decoy = {'I', 'D', '3', 4, 0, 0x10, 0, 2, 0, 3};
+  std::ranges::copy(Encode(kPlainMp3 + std::string(" -ar 8000")), std::back_inserter(decoy));
+  decoy.resize(10 + 32771 + 10, 'x');
+  const File tagged = Encode("-f mp3 -write_xing 0 -metadata title=Tone -write_id3v1 1");
+  std::ranges::copy(tagged, std::back_inserter(decoy));
+
+  const Values expected = DecodeSound(plain);
+  for (const File& file : {tagged, decoy}) {
+    const auto source = Open(file);
+    ASSERT_TRUE(source);
+    EXPECT_TRUE(ReadAll(*source) == expected);
+    EXPECT_TRUE(source->Seek(0));
+    EXPECT_TRUE(ReadAll(*source) == expected);
+  }
+}
+
+TEST(Sources, Mp3PlaysUpToDamageAndKeepsItOutOfTheLog) {
+  File file = Encode(kPlainMp3);
+  const size_t whole = DecodeSound(file).size();
+  file.insert(file.begin() + std::ssize(file) / 2, 1000, 'x');
+  testing::internal::CaptureStderr();
+  const size_t played = ReadAll(*Open(file)).size();
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+  EXPECT_GT(played, whole * 2 / 5);
 }
 
 TEST(Sources, QueueIsSilentWhileDryAndEndsWhenFinished) {
