@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -41,6 +42,9 @@ struct WavInfo {
   uint32_t data_len = 0;  // never more than the file holds
 };
 bool ParseWav(const uint8_t* bytes, size_t size, WavInfo* info);
+
+// Fills `out` from samples of 8 or 16 bits. `pcm_signed` is about those of 8.
+void ConvertPcm(const uint8_t* bytes, int32_t bits, bool pcm_signed, std::span<float> out);
 
 struct RawFormat {
   int32_t channels = 1;

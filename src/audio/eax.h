@@ -114,9 +114,6 @@ bool ListenerAttribute(Listener* listener, std::string_view name, int version, v
                        bool set);
 bool SourceAttribute(Source* source, std::string_view name, int version, void* value, bool set);
 
-// For callers that have to check or copy `value` first.
-size_t ListenerAttributeBytes(std::string_view name);
-
 // The reverb mix of EAX 1 falls by this much for each factor of ten.
 inline constexpr double kMixMbPerDecade = 3333.3333;
 inline constexpr int32_t kSilentMb = -10000;

@@ -284,11 +284,6 @@ bool ListenerAttribute(Listener* listener, std::string_view name, int version, v
   return found;
 }
 
-size_t ListenerAttributeBytes(std::string_view name) {
-  const auto field = std::ranges::find(kListenerFields, name, &Field::name);
-  return field == std::end(kListenerFields) ? kValueBytes : field->bytes;
-}
-
 bool SourceAttribute(Source* source, std::string_view name, int version, void* value, bool set) {
   if (name != kReverbMix || version == 1) {
     return CopyField(kSourceFields, source, name, version, value, set);

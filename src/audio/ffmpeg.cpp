@@ -5,10 +5,10 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "audio/numbers.h"
+
 namespace recomp::audio {
 namespace {
-
-constexpr float kFullScale16 = 32768;
 
 float SampleAt(const uint8_t* plane, AVSampleFormat packed_format, size_t index) {
   if (packed_format == AV_SAMPLE_FMT_S16) {

@@ -8,6 +8,8 @@
 
 namespace recomp::audio {
 
+inline constexpr float kFullScale16 = 32768;  // of a 16-bit sample
+
 // As std::clamp, but what is not a number gives `low`.
 constexpr double Limit(double value, double low, double high) {
   return value > low ? (value < high ? value : high) : low;

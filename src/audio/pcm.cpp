@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "audio/decoders.h"
+#include "audio/numbers.h"
 #include "base/format.h"
 #include "base/little_endian.h"
 
@@ -24,7 +25,6 @@ constexpr size_t kFmtBlockAlign = 12;
 constexpr size_t kFmtBits = 14;
 constexpr size_t kFmtSize = 16;
 
-constexpr float kFullScale16 = 32768;
 constexpr float kFullScale8 = 128;
 
 // A block has a header for each channel, then groups of nibbles for the channels in turn.
@@ -44,18 +44,6 @@ constexpr int32_t kImaLastIndex = kImaStep.size() - 1;
 
 bool HasId(const uint8_t* bytes, std::string_view id) {
   return std::memcmp(bytes, id.data(), kChunkIdSize) == 0;
-}
-
-void ConvertPcm(const uint8_t* bytes, int32_t bits, bool pcm_signed, std::span<float> out) {
-  if (bits == 16) {
-    for (size_t i = 0; i < out.size(); ++i) {
-      out[i] = static_cast<int16_t>(le::ReadU16(bytes + 2 * i)) / kFullScale16;
-    }
-  } else {
-    for (size_t i = 0; i < out.size(); ++i) {
-      out[i] = (pcm_signed ? static_cast<int8_t>(bytes[i]) : bytes[i] - kFullScale8) / kFullScale8;
-    }
-  }
 }
 
 struct ImaState {
@@ -155,6 +143,18 @@ class FloatSource final : public CompleteSource {
 };
 
 }  // namespace
+
+void ConvertPcm(const uint8_t* bytes, int32_t bits, bool pcm_signed, std::span<float> out) {
+  if (bits == 16) {
+    for (size_t i = 0; i < out.size(); ++i) {
+      out[i] = static_cast<int16_t>(le::ReadU16(bytes + 2 * i)) / kFullScale16;
+    }
+  } else {
+    for (size_t i = 0; i < out.size(); ++i) {
+      out[i] = (pcm_signed ? static_cast<int8_t>(bytes[i]) : bytes[i] - kFullScale8) / kFullScale8;
+    }
+  }
+}
 
 uint32_t RiffSize(const uint8_t* bytes) {
   if (!HasId(bytes, "RIFF")) return 0;

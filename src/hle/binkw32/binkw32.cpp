@@ -31,8 +31,8 @@ constexpr uint32_t kMaxVolume = 65536;
 
 enum class SoundSystem { None, Miles, DirectSound };
 
-std::mutex
-    g_mu;  // guards all below; comes before the audio lock, and is free while guest code runs
+// Guards all below. It comes before the audio lock, and is free while guest code runs.
+std::mutex g_mu;
 std::map<uint32_t, std::unique_ptr<Movie>> g_movies;
 SoundSystem g_sound_system = SoundSystem::None;
 uint32_t g_sound_track = 0;

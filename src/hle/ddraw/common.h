@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "hle/com_methods.h"
 #include "hle/ddraw/ddraw_types.h"
 #include "hle/ddraw/held.h"
 #include "runtime/imports/hle.h"
@@ -12,6 +13,8 @@
 namespace recomp::ddraw {
 
 using hle::Arg32;
+using hle::hle_AddRef;
+using hle::hle_Release;
 
 // Registers a handler of ddraw.dll.
 struct Export : hle::Registrar {
@@ -19,12 +22,6 @@ struct Export : hle::Registrar {
       : Registrar("ddraw.dll", name, nargs, fn, false, priority) {}
 };
 
-inline uint64_t hle_AddRef(Ctx& c) {
-  return com::AddRef(Arg32(c, 0));
-}
-inline uint64_t hle_Release(Ctx& c) {
-  return com::Release(Arg32(c, 0));
-}
 inline uint64_t hle_Succeed(Ctx&) {
   return kDD_OK;
 }

@@ -1,10 +1,10 @@
 // Scenes, clears and draws of IDirect3DDevice7, and the vertex buffers that it draws from.
 #include <algorithm>
-#include <bit>
 #include <optional>
 #include <span>
 
 #include "gfx/vertex_format.h"
+#include "hle/arguments.h"
 #include "hle/ddraw/common.h"
 #include "hle/ddraw/direct3d.h"
 #include "hle/ddraw/state.h"
@@ -42,7 +42,7 @@ uint64_t hle_Dev7_Clear(Ctx& c) {
   const gfx::Rect* rects = HostView<gfx::Rect>(Arg32(c, 2));
   const uint32_t flags = Arg32(c, 3);
   const uint32_t color = Arg32(c, 4);
-  const auto z = std::bit_cast<float>(Arg32(c, 5));
+  const float z = hle::ArgFloat(c, 5);
   const uint32_t stencil = Arg32(c, 6);
   GfxOf(c).Clear(count, rects, flags, color, z, stencil);
   return kD3D_OK;

@@ -12,10 +12,6 @@ SoundBuffer& Buffer(const Ctx& c) {
   return Self<SoundBuffer>(c, "IDirectSoundBuffer8");
 }
 
-void GiveIfWanted(uint32_t out, uint32_t value) {
-  if (out != 0) Wr32(out, value);
-}
-
 // The primary buffer has neither pan nor frequency to set, whatever its flags say.
 bool SecondaryControls(const SoundBuffer& buffer, uint32_t control) {
   return (buffer.flags & control) && !buffer.primary;
@@ -52,7 +48,7 @@ uint64_t hle_DSB8_GetFormat(Ctx& c) {
   const SoundBuffer& buffer = Buffer(c);
   const uint32_t record = Arg32(c, 1), capacity = Arg32(c, 2), size_out = Arg32(c, 3);
   const Format& format = buffer.primary ? buffer.primary_format : buffer.data->fmt;
-  GiveIfWanted(size_out, WriteFormat(format, record, capacity));
+  PutIfAsked(size_out, WriteFormat(format, record, capacity));
   return DS_OK;
 }
 const Registrar r_DSB8_GetFormat(kDll, "IDirectSoundBuffer8::GetFormat", 4, hle_DSB8_GetFormat);
@@ -76,7 +72,7 @@ const Registrar r_DSB8_GetVolume(kDll, "IDirectSoundBuffer8::GetVolume", 2, hle_
 
 uint64_t hle_DSB8_SetVolume(Ctx& c) {
   SoundBuffer& buffer = Buffer(c);
-  const auto volume = static_cast<int32_t>(Arg32(c, 1));
+  const int32_t volume = ArgInt(c, 1);
   if (!(buffer.flags & DSBCAPS_CTRLVOLUME)) return DSERR_CONTROLUNAVAIL;
   if (volume < DSBVOLUME_MIN || volume > DSBVOLUME_MAX) return DSERR_INVALIDPARAM;
   buffer.volume = volume;
@@ -94,7 +90,7 @@ const Registrar r_DSB8_GetPan(kDll, "IDirectSoundBuffer8::GetPan", 2, hle_DSB8_G
 
 uint64_t hle_DSB8_SetPan(Ctx& c) {
   SoundBuffer& buffer = Buffer(c);
-  const auto pan = static_cast<int32_t>(Arg32(c, 1));
+  const int32_t pan = ArgInt(c, 1);
   if (!SecondaryControls(buffer, DSBCAPS_CTRLPAN)) return DSERR_CONTROLUNAVAIL;
   if (pan < DSBPAN_LEFT || pan > DSBPAN_RIGHT) return DSERR_INVALIDPARAM;
   buffer.pan = pan;
@@ -139,7 +135,7 @@ uint64_t hle_DSB8_Stop(Ctx& c) {
 const Registrar r_DSB8_Stop(kDll, "IDirectSoundBuffer8::Stop", 1, hle_DSB8_Stop);
 
 uint64_t hle_DSB8_GetStatus(Ctx& c) {
-  GiveIfWanted(Arg32(c, 1), Buffer(c).Status());
+  PutIfAsked(Arg32(c, 1), Buffer(c).Status());
   return DS_OK;
 }
 const Registrar r_DSB8_GetStatus(kDll, "IDirectSoundBuffer8::GetStatus", 2, hle_DSB8_GetStatus);
@@ -148,8 +144,8 @@ uint64_t hle_DSB8_GetCurrentPosition(Ctx& c) {
   SoundBuffer& buffer = Buffer(c);
   if (buffer.primary) FatalF("dsound: GetCurrentPosition of the primary buffer");
   const auto [play, write] = buffer.Position();
-  GiveIfWanted(Arg32(c, 1), play);
-  GiveIfWanted(Arg32(c, 2), write);
+  PutIfAsked(Arg32(c, 1), play);
+  PutIfAsked(Arg32(c, 2), write);
   return DS_OK;
 }
 const Registrar r_DSB8_GetCurrentPosition(kDll, "IDirectSoundBuffer8::GetCurrentPosition", 3,
@@ -184,8 +180,8 @@ uint64_t hle_DSB8_Lock(Ctx& c) {
   const bool wraps = first_bytes < bytes;
   Wr32(first_out, buffer.data->mem + offset);
   Wr32(first_bytes_out, first_bytes);
-  GiveIfWanted(second_out, wraps ? buffer.data->mem : 0);
-  GiveIfWanted(second_bytes_out, bytes - first_bytes);
+  PutIfAsked(second_out, wraps ? buffer.data->mem : 0);
+  PutIfAsked(second_bytes_out, bytes - first_bytes);
   return wraps && second_out == 0 ? DSERR_INVALIDPARAM : DS_OK;
 }
 const Registrar r_DSB8_Lock(kDll, "IDirectSoundBuffer8::Lock", 8, hle_DSB8_Lock);

@@ -22,6 +22,7 @@ uint32_t Set(const Ctx& c, T Params3D::*field, T value, uint32_t apply) {
 }
 
 uint64_t hle_DS3DB_QueryInterface(Ctx& c) {
+  Buf3D(c);
   return Self<Buffer3D>(c, "IDirectSound3DBuffer")
       .QueryInterface(Arg32(c, 1), kIID_IDirectSound3DBuffer, Arg32(c, 2));
 }
@@ -103,6 +104,7 @@ uint64_t hle_DS3DB_GetMode(Ctx& c) {
 const Registrar r_DS3DB_GetMode(kDll, "IDirectSound3DBuffer::GetMode", 2, hle_DS3DB_GetMode);
 
 uint64_t hle_DS3DB_SetMode(Ctx& c) {
+  Buf3D(c);
   const uint32_t mode = Arg32(c, 1), apply = Arg32(c, 2);
   return mode > DS3DMODE_DISABLE ? DSERR_INVALIDPARAM : Set(c, &Params3D::mode, mode, apply);
 }
@@ -126,7 +128,7 @@ const Registrar r_DS3DB_SetConeOrientation(kDll, "IDirectSound3DBuffer::SetConeO
                                            hle_DS3DB_SetConeOrientation);
 
 uint64_t hle_DS3DB_SetConeOutsideVolume(Ctx& c) {
-  return Set(c, &Params3D::cone_outside_volume, static_cast<int32_t>(Arg32(c, 1)), Arg32(c, 2));
+  return Set(c, &Params3D::cone_outside_volume, ArgInt(c, 1), Arg32(c, 2));
 }
 const Registrar r_DS3DB_SetConeOutsideVolume(kDll, "IDirectSound3DBuffer::SetConeOutsideVolume", 3,
                                              hle_DS3DB_SetConeOutsideVolume);

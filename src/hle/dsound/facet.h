@@ -2,7 +2,6 @@
 // sound buffer, made when the game first asks for it, and keeps that buffer alive.
 #pragma once
 
-#include <bit>
 #include <cstdint>
 #include <memory>
 
@@ -43,14 +42,5 @@ struct Facet : com::Object {
 
   const uint32_t buffer;
 };
-
-inline float ArgFloat(const Ctx& c, int32_t i) {
-  return std::bit_cast<float>(Arg32(c, i));
-}
-
-// Three floats, from argument `first` on.
-inline audio::Vec3 ArgVec3(const Ctx& c, int32_t first) {
-  return {ArgFloat(c, first), ArgFloat(c, first + 1), ArgFloat(c, first + 2)};
-}
 
 }  // namespace recomp::hle::dsound

@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "hle/arguments.h"
+#include "hle/com_methods.h"
 #include "hle/dsound/sound_buffer.h"
 #include "runtime/imports/com.h"
 #include "runtime/imports/hle.h"
@@ -42,14 +44,6 @@ bool IsRecord(uint32_t address) {
 
 inline bool IsBufferId(uint32_t iid) {
   return com::GuidEq(iid, kIID_IDirectSoundBuffer8) || com::GuidEq(iid, kIID_IDirectSoundBuffer);
-}
-
-inline uint64_t hle_AddRef(Ctx& c) {
-  return com::AddRef(Arg32(c, 0));
-}
-
-inline uint64_t hle_Release(Ctx& c) {
-  return com::Release(Arg32(c, 0));
 }
 
 // The guest's pointer to a new buffer.

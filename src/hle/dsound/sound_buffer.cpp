@@ -4,11 +4,12 @@
 #include <array>
 #include <cstring>
 #include <mutex>
+#include <span>
 #include <utility>
 
+#include "audio/decoders.h"
 #include "audio/mixer.h"
 #include "audio/numbers.h"
-#include "base/little_endian.h"
 #include "hle/dsound/deferred.h"
 #include "runtime/memory/heaps.h"
 
@@ -80,7 +81,8 @@ class RingSource final : public audio::Source {
     while (done < frames && (loop || next_ < d_->frames())) {
       const int64_t first = next_ % d_->frames();
       const auto count = static_cast<int>(std::min<int64_t>(frames - done, d_->frames() - first));
-      Convert(&d_->bytes[first * d_->fmt.block], count * channels_, out + done * channels_);
+      audio::ConvertPcm(&d_->bytes[first * d_->fmt.block], d_->fmt.bits, /*pcm_signed=*/false,
+                        std::span(out + done * channels_, count * channels_));
       next_ += count;
       done += count;
     }
@@ -96,13 +98,6 @@ class RingSource final : public audio::Source {
   bool loop = false;
 
  private:
-  void Convert(const uint8_t* bytes, int values, float* out) const {
-    for (int i = 0; i < values; ++i) {
-      out[i] = d_->fmt.bits == 8 ? (bytes[i] - kSilence8) / 128.0f
-                                 : static_cast<int16_t>(le::ReadU16(bytes + 2 * i)) / 32768.0f;
-    }
-  }
-
   const std::shared_ptr<const Data> d_;
   int64_t next_ = 0;  // counts on over the passes
 };

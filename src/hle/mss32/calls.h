@@ -7,7 +7,6 @@
 //   const Export r_AIL_stop_sample("_AIL_stop_sample@4", hle_AIL_stop_sample);
 #pragma once
 
-#include <bit>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -16,6 +15,7 @@
 #include <type_traits>
 
 #include "audio/decoders.h"
+#include "hle/arguments.h"
 #include "hle/mss32/state.h"
 #include "runtime/imports/hle.h"
 
@@ -31,19 +31,6 @@ struct Export : Registrar {
 // The name of the Miles function, from its handler's.
 inline const char* CallName(const char* handler) {
   return handler + std::string_view("hle_").size();
-}
-
-inline int32_t ArgInt(const Ctx& c, int32_t i) {
-  return static_cast<int32_t>(Arg32(c, i));
-}
-inline float ArgFloat(const Ctx& c, int32_t i) {
-  return std::bit_cast<float>(Arg32(c, i));
-}
-
-// A result that the game may not be interested in.
-template <class T>
-void PutIfAsked(gaddr out, T value) {
-  if (out != 0) Wr(out, value);
 }
 
 // Null, with a warning, when the handle is not of that kind.

@@ -1,5 +1,6 @@
 // The calls for 3-D samples, and the positions that they share with the listener.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <string>
 #include <utility>
@@ -226,10 +227,6 @@ const Export r_AIL_set_3D_sample_preference("_AIL_set_3D_sample_preference@12",
 
 // Space
 
-audio::Vec3 ArgVector(const Ctx& c, int32_t first) {
-  return {ArgFloat(c, first), ArgFloat(c, first + 1), ArgFloat(c, first + 2)};
-}
-
 uint64_t hle_AIL_set_3D_sample_distances(Ctx& c) {
   const float max_distance = ArgFloat(c, 1);
   const float min_distance = ArgFloat(c, 2);
@@ -245,7 +242,7 @@ const Export r_AIL_set_3D_sample_distances("_AIL_set_3D_sample_distances@12",
 
 uint64_t hle_AIL_set_3D_position(Ctx& c) {
   const uint32_t object = Arg32(c, 0);
-  const audio::Vec3 position = ArgVector(c, 1);
+  const audio::Vec3 position = ArgVec3(c, 1);
   const LockedState s;
   if (s->IsListener(object)) {
     s->lpos = position;
@@ -280,8 +277,8 @@ uint64_t hle_AIL_set_3D_orientation(Ctx& c) {
   const uint32_t object = Arg32(c, 0);
   const LockedState s;
   if (!s->IsListener(object)) return 0;
-  s->lface = ArgVector(c, 1);
-  s->lup = ArgVector(c, 4);
+  s->lface = ArgVec3(c, 1);
+  s->lup = ArgVec3(c, 4);
   audio::GetMixer().SetListener(s->lpos, s->lface, s->lup);
   return 0;
 }

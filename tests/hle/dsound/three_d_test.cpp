@@ -158,6 +158,11 @@ TEST_F(Sound3D, InterfacesKeepTheirBufferAlive) {
   EXPECT_TRUE(HeardAt(0, 0));
 }
 
+TEST_F(Sound3D, HandsOutNoBufferThatWasReleasedTooOften) {
+  while (Call(buffer_, Unknown::Release) != 0) continue;
+  EXPECT_EXIT(Query(place_, kBufferId), testing::ExitedWithCode(3), "of a released buffer");
+}
+
 // For ThreadSanitizer and AddressSanitizer above all.
 TEST_F(Sound3D, BuffersComeAndGoOnSeveralThreadsWhileTheMixerRuns) {
   const uint32_t description = guest_.Words({20, k3D | kVolume, 400, 0, guest_.Put(Pcm{})});
