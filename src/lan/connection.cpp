@@ -33,21 +33,43 @@ std::optional<Frame> FrameReader::Next() {
   return Frame{static_cast<FrameType>(rest[sizeof length]), {payload.begin(), payload.end()}};
 }
 
+size_t FrameReader::NextSize() const {
+  const size_t waiting = bytes_.size() - taken_;
+  if (waiting < kFrameHeadSize) return 0;
+  const size_t size = sizeof(uint32_t) + le::ReadU32(&bytes_[taken_]);
+  return size <= waiting ? size : 0;
+}
+
 Connection::Connection(platform::Socket socket) : socket_(std::move(socket)) {
   socket_.SetNonBlocking(true);
   socket_.SendWithoutDelay();
   socket_.KeepAlive(kKeepAliveLimit);
 }
 
-void Connection::send_frame(FrameType type, ByteView payload) {
+void Connection::send_frame(FrameType type, ByteView payload, int source) {
   if (failed()) return;
-  if (payload.size() > kMaxPayload || out_size_ > kMaxPayload) return Fail();
+  if (!HasRoomFor(payload)) return Fail();
   try {
     Queue(type, payload);
   } catch (const std::bad_alloc&) {
     return Fail();
   }
+  if (source != kNoConnection) backlog_.bytes_from[source] += kFrameHeadSize + payload.size();
   flush_output();
+}
+
+bool Connection::HasRoomFor(ByteView payload) const {
+  if (payload.size() > kMaxPayload) return false;
+  if (out_size_ <= kMaxPayload) return true;
+  // One longest frame is over the limit all by itself, and that is not its reader's fault.
+  const size_t behind_first = out_size_ - (out_.front().size() - out_offset_);
+  return behind_first + payload.size() <= kFairShare * kMaxConnections;
+}
+
+bool Connection::HoldsUp(int source, size_t size) {
+  if (out_.empty() || backlog_.bytes_from[source] + size <= kFairShare) return false;
+  if (!backlog_.holds_up_since) backlog_.holds_up_since = net_ms();
+  return net_ms() - *backlog_.holds_up_since < g_settings.slow_reader_ms;
 }
 
 void Connection::Queue(FrameType type, ByteView payload) {
@@ -72,6 +94,7 @@ void Connection::flush_output() {
       out_offset_ = 0;
     }
   }
+  backlog_ = {};
 }
 
 bool Connection::Receive() {

@@ -1,7 +1,9 @@
 // Frames over one TCP connection. It never waits for the other side, and holds only so much for it.
 #pragma once
 
+#include <array>
 #include <cstddef>
+#include <cstdint>
 #include <deque>
 #include <optional>
 
@@ -9,6 +11,12 @@
 #include "platform/sockets.h"
 
 namespace recomp::lan {
+
+inline constexpr int kMaxConnections = 16;
+inline constexpr int kNoConnection = net_player::kNoConnection;
+
+// One machine's part of what all have to share: of a welcome, and of the queue for another machine.
+inline constexpr size_t kFairShare = kMaxPayload / (kMaxConnections + 1);
 
 struct Frame {
   FrameType type;  // or any other value
@@ -20,6 +28,7 @@ class FrameReader {
  public:
   void Add(ByteView bytes);
   std::optional<Frame> Next();
+  size_t NextSize() const;  // of that frame with its head; 0 while there is none
 
   // A length was impossible: where the next frame starts is unknown.
   bool broken() const { return broken_; }
@@ -36,8 +45,14 @@ class Connection {
 
   explicit Connection(platform::Socket socket);
 
-  void send_frame(FrameType type, ByteView payload);
+  // `source` is the connection on whose behalf the host sends it.
+  void send_frame(FrameType type, ByteView payload, int source = kNoConnection);
   void flush_output();
+
+  // Whether a frame of that size has to wait at its source until this queue is empty. A full queue
+  // ends its connection, so without this a fast sender could throw a slow reader out. A reader that
+  // takes too long holds up nobody any more.
+  bool HoldsUp(int source, size_t size);
 
   // Reads once into `in`; false when nothing came.
   bool Receive();
@@ -50,6 +65,7 @@ class Connection {
   const platform::Socket& socket() const { return socket_; }
 
  private:
+  bool HasRoomFor(ByteView payload) const;
   void Queue(FrameType type, ByteView payload);
 
   platform::Socket socket_;
@@ -57,6 +73,12 @@ class Connection {
   size_t out_offset_ = 0;  // what is sent of the first piece
   size_t out_size_ = 0;    // what is not sent yet
   bool failed_ = false;
+
+  // Since the queue was last empty.
+  struct Backlog {
+    std::array<size_t, kMaxConnections> bytes_from{};
+    std::optional<uint64_t> holds_up_since;
+  } backlog_;
 };
 
 }  // namespace recomp::lan

@@ -22,13 +22,15 @@ struct Search {
 };
 Search g_search;
 
-// Hands over the datagrams that wait, up to the first that is too short.
+// Hands over the datagrams that wait. Those of a wrong size are passed over, or a few of them would
+// keep the others waiting for as many polls.
 template <class Handle>
 void ReadDatagrams(Socket& socket, size_t least_size, Handle handle) {
   std::array<uint8_t, kLargestDatagram> buffer;
   for (int i = 0; socket && i < kDatagramsPerPoll; ++i) {
     const platform::Transfer datagram = socket.Receive(buffer);
-    if (Failed(datagram.error) || datagram.size < least_size || !datagram.sender) return;
+    if (!datagram.sender) return;
+    if (Failed(datagram.error) || datagram.size < least_size) continue;
     handle(Reader(ByteView(buffer).first(datagram.size)), *datagram.sender);
   }
 }

@@ -1,6 +1,5 @@
 // What each frame does. Anybody may have sent it: one that is malformed, out of turn or about a
 // player that is not its sender's is ignored, without an answer.
-#include <algorithm>
 #include <utility>
 
 #include "lan/state.h"
@@ -12,6 +11,13 @@ namespace {
 net_player* PlayerOf(int conn, std::optional<uint32_t> id) {
   net_player* const player = id ? net_player_by_id(*id) : nullptr;
   return player && !player->local && player->conn == conn ? player : nullptr;
+}
+
+// All players have to fit into one welcome, or nobody could join any more.
+bool DropIfGreedy(int conn, const net_player& record) {
+  const bool greedy = g_net.host && RecordSize(record) > kFairShare;
+  if (greedy) g_net.conns[conn]->Fail();
+  return greedy;
 }
 
 void AddAnnounced(net_player record, bool existing) {
@@ -32,12 +38,12 @@ void OnWelcome(Reader payload) {
 }
 
 void OnCreateRequest(int conn, Reader payload) {
-  const auto owned = [conn](const auto& player) { return player && player->conn == conn; };
-  if (std::ranges::any_of(g_net.players, owned)) return;
+  if (HasPlayer(conn)) return;
   const uint32_t limit = g_net.session.max_players;
   if (limit != 0 && net_player_count() >= limit) return;
   std::optional<net_player> record = payload.Player();
-  net_player* const player = record ? AddPlayer(std::move(*record)) : nullptr;
+  if (!record || DropIfGreedy(conn, *record)) return;
+  net_player* const player = AddPlayer(std::move(*record));
   if (!player) return;
   player->id = g_net.next_id++;
   player->flags = 0;
@@ -74,7 +80,7 @@ void OnDestroyRequest(int conn, Reader payload) {
 void OnPlayerSet(int conn, Reader payload) {
   std::optional<net_player> record = payload.Player();
   net_player* const player = record ? PlayerOf(conn, record->id) : nullptr;
-  if (!player) return;
+  if (!player || DropIfGreedy(conn, *record)) return;
   player->short_name = std::move(record->short_name);
   player->long_name = std::move(record->long_name);
   player->data = std::move(record->data);

@@ -64,6 +64,8 @@ struct net_settings {
   uint16_t discovery_port = 47624;  // the same in every build; only tests choose another
   // Any address beyond the default route. Nothing is ever sent to it.
   platform::SocketAddress route_probe{.ip = {198, 51, 100, 1}, .port = 53};
+  // How long the host lets a joiner that sends much wait for one that reads slowly.
+  uint32_t slow_reader_ms = 10'000;
 };
 inline constinit net_settings g_settings;
 

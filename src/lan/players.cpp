@@ -40,10 +40,9 @@ bool IsForThisMachine(uint32_t from, uint32_t to) {
   });
 }
 
-Connection* OwnerOf(uint32_t id, int except = kNoConnection) {
-  const net_player* const player = net_player_by_id(id);
-  if (!g_net.host || !player || player->local || player->conn == except) return nullptr;
-  auto& slot = g_net.conns[player->conn];
+Connection* OwnerOf(const net_player& player) {
+  if (!g_net.host || player.local) return nullptr;
+  auto& slot = g_net.conns[player.conn];
   return slot ? &*slot : nullptr;
 }
 
@@ -60,6 +59,11 @@ void RemovePlayer(uint32_t id) {
   for (auto& slot : g_net.players) {
     if (slot && slot->id == id) return slot.reset();
   }
+}
+
+bool HasPlayer(int conn) {
+  return std::ranges::any_of(g_net.players,
+                             [conn](const auto& player) { return player && player->conn == conn; });
 }
 
 void PlayerLeft(const net_player& player) {
@@ -103,10 +107,14 @@ bool net_set_player(uint32_t id, std::optional<std::string_view> short_name,
 void route(uint32_t from, uint32_t to, ByteView data, int source) {
   if (IsForThisMachine(from, to)) Raise(g_events.receive, from, to, data);
   if (!g_net.host) return;
-  if (to == kAllPlayers) {
-    SendToAll(F_DATA, DataPayload(from, to, data), source);
-  } else if (Connection* const owner = OwnerOf(to, source)) {
-    owner->send_frame(F_DATA, DataPayload(from, to, data));
+  // By player and not by connection: who has none, or was thrown out, does not listen in.
+  Bytes payload;
+  for (const auto& player : g_net.players) {
+    if (!player || (to != kAllPlayers && to != player->id)) continue;
+    Connection* const owner = OwnerOf(*player);
+    if (!owner || player->conn == source) continue;
+    if (payload.empty()) payload = DataPayload(from, to, data);
+    owner->send_frame(F_DATA, payload, source);
   }
 }
 
@@ -142,7 +150,8 @@ uint32_t net_player_count() {
 }
 
 std::string net_player_ip(uint32_t id) {
-  const Connection* const owner = OwnerOf(id);
+  const net_player* const player = net_player_by_id(id);
+  const Connection* const owner = player ? OwnerOf(*player) : nullptr;
   const auto address = owner ? owner->socket().PeerAddress() : std::nullopt;
   return address.value_or(platform::kLoopback).ip_text();
 }

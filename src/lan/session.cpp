@@ -54,14 +54,25 @@ void Welcome(Connection& newcomer) {
   newcomer.send_frame(F_WELCOME, records);
 }
 
+// A free slot, or else that of a connection which has had its time to ask for a player and has
+// none.
+std::optional<int> SlotForNewcomer() {
+  for (int conn = 0; conn < kMaxConnections; ++conn) {
+    if (!g_net.conns[conn]) return conn;
+  }
+  for (int conn = 0; conn < kMaxConnections; ++conn) {
+    if (!HasPlayer(conn) && net_ms() - g_net.accepted_ms[conn] >= kPatienceMs) return conn;
+  }
+  return std::nullopt;
+}
+
 void AcceptNewcomers() {
   for (int i = 0; i < kAcceptsPerPoll; ++i) {
     Socket socket = g_net.listener.Accept();
     if (!socket) return;
-    for (auto& slot : g_net.conns) {
-      if (slot) continue;
-      Welcome(slot.emplace(std::move(socket)));
-      break;
+    if (const std::optional<int> conn = SlotForNewcomer()) {
+      g_net.accepted_ms[*conn] = net_ms();
+      Welcome(g_net.conns[*conn].emplace(std::move(socket)));
     }
   }
 }
@@ -77,10 +88,19 @@ void drop_conn(int conn) {
   }
 }
 
+bool WaitsForSlowReader(int conn) {
+  const size_t size = g_net.conns[conn]->in.NextSize();
+  for (int other = 0; size != 0 && other < kMaxConnections; ++other) {
+    auto& reader = g_net.conns[other];
+    if (other != conn && reader && reader->HoldsUp(conn, size)) return true;
+  }
+  return false;
+}
+
 // False when nothing more is to be read from the connection now.
 bool take_frames(int conn) {
   auto& slot = g_net.conns[conn];
-  while (slot && !g_net.held()) {
+  while (slot && !slot->failed() && !g_net.held() && !WaitsForSlowReader(conn)) {
     const std::optional<Frame> frame = slot->in.Next();
     if (!frame) return !slot->in.broken();
     HandleFrame(conn, *frame);
@@ -211,9 +231,9 @@ void AppendOwnSession(Bytes& bytes) {
   AppendSession(bytes, net_current(), listening ? listening->port : 0);
 }
 
-void SendToAll(FrameType type, ByteView payload, int except) {
+void SendToAll(FrameType type, ByteView payload, int source) {
   for (int conn = 0; conn < kMaxConnections; ++conn) {
-    if (conn != except && g_net.conns[conn]) g_net.conns[conn]->send_frame(type, payload);
+    if (conn != source && g_net.conns[conn]) g_net.conns[conn]->send_frame(type, payload, source);
   }
 }
 

@@ -12,8 +12,6 @@
 
 namespace recomp::lan {
 
-inline constexpr int kMaxConnections = 16;
-inline constexpr int kNoConnection = net_player::kNoConnection;
 inline constexpr int kHostConnection = 0;  // a joiner's only one
 inline constexpr uint32_t kFirstPlayerId = 256;
 
@@ -28,6 +26,7 @@ struct State {
   uint32_t next_id = kFirstPlayerId;
   platform::Socket udp;
   platform::Socket listener;
+  std::array<uint64_t, kMaxConnections> accepted_ms{};
 
   // A joiner's.
   bool welcomed = false;
@@ -46,7 +45,7 @@ void Raise(Event event, const Args&... args) {
 }
 
 // session.cpp
-void SendToAll(FrameType type, ByteView payload, int except = kNoConnection);
+void SendToAll(FrameType type, ByteView payload, int source = kNoConnection);  // but that one
 void AppendOwnSession(Bytes& bytes);
 // Polls until the answer is there, the session ends or the host has had its time.
 void AwaitHost(bool (*answered)());
@@ -63,6 +62,7 @@ void AnswerQueries();
 // players.cpp
 net_player* AddPlayer(net_player player);  // null when the table is full
 void RemovePlayer(uint32_t id);
+bool HasPlayer(int conn);
 // Another machine's doing: the host tells the other joiners, and the event is raised.
 void PlayerLeft(const net_player& player);
 void route(uint32_t from, uint32_t to, ByteView data, int source);

@@ -97,7 +97,7 @@ class Socket {
   void AllowBroadcast();
   void AllowAddressReuse();
   void SendWithoutDelay();
-  // An idle connection fails about this long after the other machine has vanished without a word.
+  // The connection fails about this long after the other machine has vanished without a word.
   void KeepAlive(std::chrono::seconds limit);
 
   SocketError Bind(const SocketAddress& address);

@@ -4,6 +4,7 @@ import socket
 import struct
 import sys
 import threading
+import time
 
 from peer import *
 
@@ -99,6 +100,75 @@ def one_never_reads():
         same(len(got[1]), 8 + (1 << 20))
         reader.send(data(258, 256, b"more"))
     same(got, (PLAYER_GONE, u32(deaf_id)))
+
+
+def silent_crowd():
+    player, player_id = join(b"Player")
+    silent = [connect() for _ in range(15)]
+    while not (newcomer := connect()).stream.peek(1):
+        time.sleep(0.05)
+    newcomer_id = newcomer.create(b"Newcomer")
+    same(silent[0].read()[0], WELCOME)
+    silent[0].expect_end()
+    player.expect(record(PLAYER_NEW, newcomer_id, 0, b"Newcomer", b"Newcomer", b""))
+
+
+def eavesdroppers():
+    talker, talker_id = join(b"Talker")
+    former, former_id = join(b"Former")
+    former.send(frame(DESTROY_REQ, u32(former_id)))
+    same([talker.read()[0] for _ in range(2)], [PLAYER_NEW, PLAYER_GONE])
+    stranger = connect()
+    same(stranger.read()[0], WELCOME)
+    talker.send(data(talker_id, 0, b"secret"), frame(DESTROY_REQ, u32(talker_id)))
+    for link in former, stranger:
+        link.expect(frame(PLAYER_GONE, u32(talker_id)))
+
+
+def greedy_players():
+    nearly_all = bytes(LONGEST - 200)
+    at_once = connect()
+    same(at_once.read()[0], WELCOME)
+    at_once.send(record(CREATE_REQ, 0, 0, b"", b"", nearly_all))
+    at_once.expect_end()
+    later, later_id = join(b"Later", bytes(1 << 20))
+    later.send(record(PLAYER_SET, later_id, 0, b"", b"", nearly_all))
+    later.expect_end()
+    connect().expect(frame(WELCOME, player_record(OUR_HOST)))
+
+
+def flooded_reader():
+    """Reads nothing until the flooder gets no further, and is then sent the longest frame too."""
+    reader, reader_id = join(b"Reader")
+    flooder, flooder_id = join(b"Flooder")
+    talker, talker_id = join(b"Talker")
+    same([reader.read()[0] for _ in range(2)], [PLAYER_NEW] * 2)
+    megabyte = data(flooder_id, reader_id, bytes(1 << 20))
+    flood = [megabyte] * 64 + [data(flooder_id, reader_id, bytes(LONGEST - 9)), megabyte]
+    progress = threading.Semaphore(0)
+
+    def send():
+        for each in flood:
+            flooder.send(each)
+            progress.release()
+
+    threading.Thread(target=send, daemon=True).start()
+    while progress.acquire(timeout=0.3):
+        pass
+    talker.send(data(talker_id, 0, b"not held up"))
+    same(flooder.read()[0], PLAYER_NEW)
+    flooder.expect(data(talker_id, 0, b"not held up"))
+    got = [frame(*reader.read()) for _ in range(len(flood) + 1)]
+    got.remove(data(talker_id, 0, b"not held up"))
+    assert got == flood
+
+
+def flooded_deaf():
+    deaf, deaf_id = join(b"Deaf")
+    sender, sender_id = join(b"Sender")
+    for _ in range(64):
+        sender.send(data(sender_id, deaf_id, bytes(1 << 20)))
+    sender.expect(frame(PLAYER_GONE, u32(deaf_id)))
 
 
 def longest_frame():

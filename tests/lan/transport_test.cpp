@@ -46,7 +46,7 @@ const net_events kListener{
 class Transport : public testing::Test {
  protected:
   Transport() {
-    g_settings.discovery_port = lan_.port();
+    g_settings = {.discovery_port = lan_.port()};
     g_heard.clear();
     net_set_events(kListener);
   }
@@ -127,6 +127,48 @@ TEST_F(Transport, PeerThatNeverReadsLosesItsConnectionWhenItsQueueIsFull) {
   EXPECT_GT(sent, 32);
   EXPECT_LT(sent, 64);  // the system's buffers take some too
   EXPECT_TRUE(others.Succeeds(net_poll));
+}
+
+TEST_F(Transport, ConnectionWithoutAPlayerMakesRoomForANewcomer) {
+  Host();
+  EXPECT_TRUE(OtherSide("silent_crowd").Succeeds(net_poll));
+}
+
+TEST_F(Transport, ConnectionWithoutAPlayerHearsNoData) {
+  Host();
+  EXPECT_TRUE(OtherSide("eavesdroppers").Succeeds(net_poll));
+}
+
+TEST_F(Transport, PlayerThatWouldFillTheWelcomeLosesItsConnection) {
+  Host();
+  EXPECT_TRUE(OtherSide("greedy_players").Succeeds(net_poll));
+}
+
+TEST_F(Transport, FlooderWaitsForASlowReaderAndNobodyElseDoes) {
+  g_settings.slow_reader_ms = UINT32_MAX;
+  Host();
+  EXPECT_TRUE(OtherSide("flooded_reader").Succeeds(net_poll));
+}
+
+TEST_F(Transport, SenderDoesNotWaitForEverForAPeerThatNeverReads) {
+  g_settings.slow_reader_ms = 50;
+  Host();
+  EXPECT_TRUE(OtherSide("flooded_deaf").Succeeds(net_poll));
+}
+
+TEST_F(Transport, QueryIsAnsweredInThePollThatFindsItBehindRubbish) {
+  Host();
+  platform::Socket asker;
+  asker.Open(platform::Family::kIpv4, platform::Socket::kDatagram);
+  asker.SetNonBlocking(true);
+  const platform::SocketAddress host{.ip = platform::kLoopback.ip, .port = lan_.port()};
+  constexpr int kRunts = 50;
+  for (int i = 0; i < kRunts; ++i) asker.Send(Data("?"), host);
+  asker.Send(Data("CDPQ"), host);
+  Bytes answer(2000);
+  int polls = 0;
+  ASSERT_TRUE(test::WaitUntil([&] { return ++polls, net_poll(), asker.Receive(answer).size > 0; }));
+  EXPECT_LT(polls, kRunts);
 }
 
 TEST_F(Transport, PollReturnsWhileAPeerFloodsTheHost) {

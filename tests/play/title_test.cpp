@@ -204,5 +204,15 @@ TEST(TitleLan, TwoPlayersSeeEachOtherWalk) {
   EXPECT_TRUE(host.Logs("the other player has gone"));
 }
 
+TEST(TitleLan, IsSwitchedOffByItsVariable) {
+  Session game;
+  game.variables["QV_DIRECTPLAY"] = "0";
+  game.Start(kBare);
+  game.NewGame();
+  game.Click("Host");
+  EXPECT_TRUE(game.Logs("no LAN play"));
+  EXPECT_EQ(game.Quit(), 0);
+}
+
 }  // namespace
 }  // namespace recomp::test

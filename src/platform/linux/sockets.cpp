@@ -193,6 +193,9 @@ void Socket::KeepAlive(std::chrono::seconds limit) {
   SetOption(fd_, IPPROTO_TCP, TCP_KEEPINTVL, interval);
   SetOption(fd_, IPPROTO_TCP, TCP_KEEPCNT, kProbes);
   SetOption(fd_, SOL_SOCKET, SO_KEEPALIVE);
+  // No probes go out while data waits for its receipt, and that is sent again for a quarter hour.
+  SetOption(fd_, IPPROTO_TCP, TCP_USER_TIMEOUT,
+            static_cast<int>(std::chrono::milliseconds(limit).count()));
 }
 
 SocketError Socket::Bind(const SocketAddress& address) {
