@@ -198,7 +198,8 @@ static u32 Load(const char* path) {
   }
   for (const u8* library = image + Word(pe + 128); Word(library + 12); library += 20) {
     for (u32* slot = (u32*)(image + Word(library + 16)); *slot; ++slot) {
-      *slot = (u32)Find((const char*)image + *slot + 2);
+      const int by_number = *slot >> 31;
+      *slot = (u32)Find(by_number ? "" : (const char*)image + *slot + 2);
     }
   }
   return base + Word(pe + 40);
