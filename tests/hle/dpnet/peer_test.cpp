@@ -170,8 +170,9 @@ TEST_F(DirectPlay, JoinerFindsItsHostAndIsRemovedByIt) {
   EXPECT_EQ(WordsAt(out_ + 36, 9), FormatText("7070707 8 2 %x 0 0 0 %x 3", out_ + 72, out_ + 94));
 
   EXPECT_EQ(Peer(kSetPeerInfo, Words({24, 1, WideText(u"Renamed"), 0, 0, 0}), 5, 0, 0), kPending);
-  EXPECT_THAT(Heard(4), ElementsAre("10: c 101 bb", "3: 10 4003 5 0", "16: 10 80158270 0 0",
-                                    "9: 10 101 bb 4"));
+  // The host answers by removing the player, which may be gone when the first message is delivered.
+  EXPECT_THAT(Heard(4), ElementsAre(testing::AnyOf("10: c 101 bb", "10: c 101 0"), "3: 10 4003 5 0",
+                                    "16: 10 80158270 0 0", "9: 10 101 bb 4"));
   Peer(kClose, 0);
   EXPECT_THAT(Heard(), ElementsAre("9: 10 100 0 1"));
   EXPECT_EQ(host.Wait(), 0);
