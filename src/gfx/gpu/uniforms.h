@@ -44,7 +44,8 @@ struct VsUniforms {
   uint32_t specular_on, blend_weights, clip_planes, light_count;
   uint32_t fog_on, unused2[3];
   uint32_t tci[kStages], ttf[kStages];
-  float point_size, unused3[3];
+  float point_size;
+  uint32_t zero, unused3[2];
 };
 
 struct FsUniforms {
@@ -63,7 +64,7 @@ struct FsUniforms {
   Color tfactor, fog_color;
   Vec4 fog;
   uint32_t alpha_func, alpha_ref, fog_kind, fog_table_mode;
-  uint32_t flat_shading, specular_on, unused[2];
+  uint32_t flat_shading, specular_on, zero, unused;
 };
 
 struct PresentParams {

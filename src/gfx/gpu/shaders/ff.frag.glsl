@@ -23,13 +23,14 @@ struct Stage {
 };
 
 // As in uniforms.h.
-layout(std140, set = 3, binding = 0) uniform FsUniforms {
+struct FsUniforms {
   Operation color[kStages], alpha[kStages];
   Stage stage[kStages];
   vec4 tfactor, fog_color, fog;
   int alpha_func, alpha_ref, fog_kind, fog_table_mode;
-  int flat_shading, specular_on;
-} u;
+  int flat_shading, specular_on, zero;
+};
+layout(std140, set = 3, binding = 0) uniform Block { FsUniforms uniforms[1]; };
 
 layout(set = 2, binding = 0) uniform sampler2D tex0;
 layout(set = 2, binding = 1) uniform sampler2D tex1;

@@ -22,7 +22,7 @@ struct Light {
 layout(std430, set = 0, binding = 0) readonly buffer Vertices { uint vb[]; };
 
 // As in uniforms.h.
-layout(std140, set = 1, binding = 0) uniform VsUniforms {
+struct VsUniforms {
   mat4 world_view[4], normal[4], proj, tex[kStages];
   vec4 viewport;
   vec2 target;
@@ -42,7 +42,9 @@ layout(std140, set = 1, binding = 0) uniform VsUniforms {
   int fog_on;
   ivec4 tci[2], ttf[2];
   float point_size;
-} u;
+  int zero;
+};
+layout(std140, set = 1, binding = 0) uniform Block { VsUniforms uniforms[1]; };
 
 layout(location = 0) out vec4 o_diff;
 layout(location = 1) out vec4 o_spec;
