@@ -70,7 +70,7 @@ double ThreadSeconds() {
 // Times `frame` but not `prepare`, and counts what it submits and allocates once it is warm.
 template <class Prepare, class Frame>
 void Measure(benchmark::State& state, Prepare prepare, Frame frame) {
-  for (int i = 0; i < 3; ++i) prepare(), frame();
+  for (int i = 0; i < 8; ++i) prepare(), frame();
   uint64_t submissions = 0, allocations = 0;
   for (auto _ : state) {
     prepare();
@@ -106,18 +106,26 @@ void ConvertAndCopy(benchmark::State& state) {
 }
 BENCHMARK(ConvertAndCopy)->UseManualTime()->Iterations(300);
 
-// With that many rows changed.
+// With so many rows locked, and so many of them changed. All that are locked have to be compared.
 void Unlock(benchmark::State& state) {
   Stage& stage = TheStage();
   const gaddr unlock = Thunk("IDirectDrawSurface7::Unlock");
+  const gfx::Rect locked{0, 0, kWidth, static_cast<int>(state.range(0))};
   uint16_t value = 0;
   const auto draw = [&] {
-    const uint32_t pixels = stage.Lock(stage.primary).lpSurface;
-    for (int i = 0; i < kWidth * state.range(0); ++i) Wr16(pixels + 2 * i, value += 3);
+    const uint32_t pixels = stage.Lock(stage.primary, locked).lpSurface;
+    for (int i = 0; i < kWidth * state.range(1); ++i) Wr16(pixels + 2 * i, value += 3);
   };
   Measure(state, draw, [&] { stage.guest.Call(unlock, stage.primary, 0); });
 }
-BENCHMARK(Unlock)->Arg(kHeight)->Arg(10)->Arg(0)->UseManualTime()->Iterations(300);
+BENCHMARK(Unlock)
+    ->ArgNames({"locked", "changed"})
+    ->Args({kHeight, kHeight})
+    ->Args({kHeight, 10})
+    ->Args({10, 10})
+    ->Args({kHeight, 0})
+    ->UseManualTime()
+    ->Iterations(300);
 
 // A lock of the whole frame and its first access, which fetches the picture.
 void LockAndTouch(benchmark::State& state) {
@@ -174,7 +182,7 @@ void Draws(benchmark::State& state) {
         stage.guest.Call(flip, stage.primary, 0, 0);
       });
 }
-BENCHMARK(Draws)->UseManualTime()->Iterations(3);  // Mesa's software driver takes seconds for each
+BENCHMARK(Draws)->UseManualTime()->Iterations(20);
 
 }  // namespace
 }  // namespace recomp::ddraw
