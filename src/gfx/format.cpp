@@ -66,6 +66,17 @@ constexpr uint32_t Encode565(uint32_t argb) {
   return (argb >> 8 & 0xF800) | (argb >> 5 & 0x07E0) | (argb >> 3 & 0x001F);
 }
 
+// Each lock of the screen comes through here. Runs of a fixed length become vector code.
+void EncodeRow565(uint8_t* p, const uint32_t* argb, size_t count) {
+  std::array<uint16_t, 32> run;
+  for (; count >= run.size(); count -= run.size(), argb += run.size(), p += sizeof run) {
+    for (size_t i = 0; i < run.size(); ++i) run[i] = static_cast<uint16_t>(Encode565(argb[i]));
+    std::memcpy(p, run.data(), sizeof run);
+  }
+  for (size_t i = 0; i < count; ++i) run[i] = static_cast<uint16_t>(Encode565(argb[i]));
+  std::copy_n(reinterpret_cast<const uint8_t*>(run.data()), count * sizeof run[0], p);
+}
+
 uint32_t Encode(uint32_t argb, Format f) {
   const uint32_t a = argb >> 24, r = argb >> 16 & 255, g = argb >> 8 & 255, b = argb & 255;
   const uint32_t luminance = (77 * r + 150 * g + 29 * b) >> 8;
@@ -154,10 +165,7 @@ void EncodeRow(uint8_t* p, Format f, const uint32_t* argb, size_t count) {
   if (f == A8R8G8B8 || f == X8R8G8B8) {
     std::memcpy(p, argb, 4 * count);
   } else if (f == R5G6B5) {
-    for (size_t i = 0; i < count; ++i) {
-      const auto value = static_cast<uint16_t>(Encode565(argb[i]));
-      std::memcpy(p + 2 * i, &value, 2);
-    }
+    EncodeRow565(p, argb, count);
   } else {
     const size_t step = std::max(BitsPerPixel(f) / 8, 1u);
     for (size_t i = 0; i < count; ++i) EncodePixel(p + step * i, f, argb[i]);

@@ -51,7 +51,7 @@ void GpuDevice::FinishRead(Read& read, void* dst, uint32_t pitch, Format fmt) {
   uint8_t* row = static_cast<uint8_t*>(dst) + OffsetIn(read.r, read.c, pitch, fmt);
   const auto width = static_cast<size_t>(read.c.width());
   for (int y = 0; y < read.c.height(); ++y, argb += width, row += pitch) {
-    MakeOpaque({argb, width});
+    if (fmt != Format::R5G6B5) MakeOpaque({argb, width});  // which has no bit to spare for alpha
     EncodeRow(row, fmt, argb, width);
   }
   SDL_UnmapGPUTransferBuffer(dev_.get(), buffer);
