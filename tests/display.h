@@ -47,6 +47,10 @@ class Display {
       const std::string driver = std::string("/usr/share/vulkan/icd.d/") + file;
       if (std::filesystem::exists(driver)) ::setenv("VK_ICD_FILENAMES", driver.c_str(), 1);
     }
+    // It takes seconds to compile our shaders: the tests of a program share what it has made.
+    const auto cache =
+        std::filesystem::canonical("/proc/self/exe").replace_filename("shader_cache");
+    ::setenv("MESA_SHADER_CACHE_DIR", cache.c_str(), 1);
   }
   ~Display() {
     window_manager_.reset();
