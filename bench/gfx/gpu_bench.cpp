@@ -7,6 +7,8 @@
 #include <cstring>
 #include <new>
 
+#include "gfx/d3d_states.h"
+#include "gfx/gpu/matrix.h"
 #include "gfx/gpu/rig.h"
 #include "gfx/vertex_format.h"
 
@@ -86,26 +88,12 @@ BENCHMARK(SmallBlits)->Iterations(10)->Unit(benchmark::kMicrosecond);
 // Each with a matrix and a texture of its own.
 void SmallDraws(benchmark::State& state) {
   constexpr float kQuad[][3] = {{0, 0, 0}, {0, 1, 0}, {1, 1, 0}, {1, 0, 0}};
-  constexpr uint32_t kWorld = 1;
+  gfx::gpu::Mat world = gfx::gpu::kIdentity;
+  world[0][0] = world[1][1] = 0.02f;
   Measure(state, [&](gfx::Device& device) {
     for (int i = 0; i < 2000; ++i) {
-      const float world[] = {0.02f,
-                             0,
-                             0,
-                             0,
-                             0,
-                             0.02f,
-                             0,
-                             0,
-                             0,
-                             0,
-                             1,
-                             0,
-                             float(i % 50) / 25 - 1,
-                             float(i / 50) / 20 - 1,
-                             0,
-                             1};
-      device.SetTransform(kWorld, world);
+      world[3] = {float(i % 50) / 25 - 1, float(i / 50) / 20 - 1, 0, 1};
+      device.SetTransform(gfx::d3d::kWorld, world[0].data());
       device.SetTexture(0, 1 + i % 2);
       device.Draw(gfx::kTriangleFan, gfx::kFvfXyz, kQuad, 4, sizeof kQuad[0], nullptr, 0);
     }
@@ -114,13 +102,16 @@ void SmallDraws(benchmark::State& state) {
 }
 BENCHMARK(SmallDraws)->Iterations(10)->Unit(benchmark::kMicrosecond);
 
-// From no device to the first 2-D frame. Here the "Time" column counts.
+// From a new device to its first 2-D frame. Here the "Time" column counts. Opening SDL, the window
+// and the driver is told apart.
 void FirstFrame(benchmark::State& state) {
   const std::vector<uint16_t> frame = Frame16();
   test::ChosenHost host;
   test::Rig rig;
+  const uint64_t start = SDL_GetTicks();
+  rig.Open(host, 1024, 768);
+  state.counters["opening_ms"] = double(SDL_GetTicks() - start);
   for (auto _ : state) {
-    rig.Open(host, 1024, 768);
     rig.device->ResetSwapChain(kW, kH, false);
     rig.device->SetPresentFilter("fsr");
     rig.device->BlitFront(frame.data(), 2 * kW, Format::R5G6B5, {0, 0, kW, kH}, {0, 0, kW, kH});

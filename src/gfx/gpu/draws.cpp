@@ -110,7 +110,7 @@ void GpuDevice::BuildUniforms() {
     fs_cur_ = state_.FragmentUniforms();
     for (uint32_t s = 0; s < kStages; ++s) {
       const Texture* texture = Find(stage_tex_[s]);
-      fs_cur_.stage[s].textured = texture != nullptr;
+      PatchTexture(fs_cur_, s, texture != nullptr);
       stages_cur_[s] = {texture && !texture->cube ? texture->get() : dummy_.get(),
                         Sampler(state_.StageSampler(s))};
     }

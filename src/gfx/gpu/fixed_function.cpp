@@ -183,39 +183,21 @@ bool TargetFormats::stencil() const {
 }
 
 FixedFunction::FixedFunction() {
-  for (const uint32_t on : {rs::kZWriteEnable, rs::kLastPixel, rs::kClipping, rs::kLighting,
-                            rs::kColorVertex, rs::kLocalViewer}) {
-    render[on] = true;
-  }
-  render[rs::kFillMode] = kFillSolid;
-  render[rs::kShadeMode] = kShadeGouraud;
-  render[rs::kCullMode] = kCullCounterClockwise;
-  render[rs::kSrcBlend] = kOne;
-  render[rs::kDestBlend] = kZero;
+  SetDefaultRenderStates(render);
   render[rs::kBlendOp] = kBlendOpAdd;
   render[rs::kColorWriteEnable] = kWriteAll;
-  render[rs::kZFunc] = kLessEqual;
-  render[rs::kAlphaFunc] = render[rs::kStencilFunc] = kAlways;
+  render[rs::kStencilFunc] = kAlways;
   render[rs::kStencilFail] = render[rs::kStencilZFail] = render[rs::kStencilPass] = kStencilKeep;
   render[rs::kStencilMask] = render[rs::kStencilWriteMask] = render[rs::kTextureFactor] = ~0u;
   render[rs::kFogEnd] = render[rs::kFogDensity] = render[rs::kPointSize] =
       std::bit_cast<uint32_t>(1.0f);
-  render[rs::kDiffuseMaterialSource] = kFromDiffuse;
-  render[rs::kSpecularMaterialSource] = kFromSpecular;
 
   for (uint32_t index = 0; auto& stage : stages) {
-    stage[tss::kTexCoordIndex] = index++;
-    stage[tss::kAddress] = stage[tss::kAddressU] = stage[tss::kAddressV] = kWrap;
-    stage[tss::kMagFilter] = stage[tss::kMinFilter] = kFilterPoint;
-    stage[tss::kMipFilter] = kMipNone;
+    SetDefaultStageStates(index++, stage);
+    stage[tss::kAddress] = kWrap;
     stage[tss::kMaxAnisotropy] = 1;
-    stage[tss::kColorOp] = stage[tss::kAlphaOp] = kOpDisable;
-    stage[tss::kColorArg1] = stage[tss::kAlphaArg1] = kArgTexture;
-    stage[tss::kColorArg2] = stage[tss::kAlphaArg2] = kArgCurrent;
     stage[tss::kColorArg0] = stage[tss::kAlphaArg0] = stage[tss::kResultArg] = kArgCurrent;
   }
-  stages[0][tss::kColorOp] = kOpModulate;
-  stages[0][tss::kAlphaOp] = kOpSelectArg1;
 
   world.fill(kIdentity);
   tex.fill(kIdentity);
@@ -308,6 +290,16 @@ FsUniforms FixedFunction::FragmentUniforms() const {
   u.flat_shading = render[rs::kShadeMode] == kShadeFlat;
   u.specular_on = render[rs::kSpecularEnable] != 0;
   return u;
+}
+
+// As in Direct3D, a stage that would begin with a texture that it lacks ends the cascade. That is
+// how the default states draw plain colours.
+void PatchTexture(FsUniforms& block, uint32_t stage, bool textured) {
+  block.stage[stage].textured = textured;
+  FsUniforms::Operation& color = block.color[stage];
+  if (!textured && color.op != kOpSelectArg2 && (color.arg1 & kArgSourceMask) == kArgTexture) {
+    color.op = kOpDisable;
+  }
 }
 
 void PatchLayout(VsUniforms& block, const FvfLayout& layout) {

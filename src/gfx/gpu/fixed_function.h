@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <map>
 
+#include "gfx/d3d_states.h"
 #include "gfx/device.h"
 #include "gfx/gpu/keys.h"
-#include "gfx/gpu/states.h"
 #include "gfx/gpu/uniforms.h"
 #include "gfx/vertex_format.h"
 
@@ -55,6 +55,7 @@ struct FixedFunction {
   FsUniforms FragmentUniforms() const;
 };
 
+void PatchTexture(FsUniforms& block, uint32_t stage, bool textured);
 void PatchLayout(VsUniforms& block, const FvfLayout& layout);
 
 }  // namespace recomp::gfx::gpu

@@ -1,5 +1,6 @@
 // What the shaders are told. These blocks are handed over byte for byte, so each has to match its
-// std140 twin in shaders/. They have no hidden padding, and can be compared as memory.
+// std140 twin in shaders/. They have no hidden padding, and can be compared as memory. What `zero`
+// is for is told in shaders/fixed_function.glsl.
 #pragma once
 
 #include <array>

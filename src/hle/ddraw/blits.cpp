@@ -76,7 +76,7 @@ gfx::Stretch ForDevice(const ClippedBlit& blit, const Surface& source) {
   return as_it_is ? whole : gfx::Stretch{blit.from, blit.to};
 }
 
-uint32_t Copy(Surface& to, const Rect& to_rect, Surface& from, const Rect& from_rect, Key key) {
+uint32_t BltImpl(Surface& to, const Rect& to_rect, Surface& from, const Rect& from_rect, Key key) {
   if (to.kind == Kind::Primary && from.kind == Kind::BackBuffer) {
     PresentPrimary();
     return kDD_OK;
@@ -125,7 +125,7 @@ uint64_t hle_DDS7_Blt(Ctx& c) {
   if (!source) return kDDERR_INVALIDPARAMS;
   Key key = flags & kDDBLT_KEYSRC ? source->SourceKey() : std::nullopt;
   if (effects && (flags & kDDBLT_KEYSRCOVERRIDE)) key = fx.ddckSrcColorkey.dwColorSpaceLowValue;
-  return Copy(surface, rect, *source, RectOrWhole(source_rect, *source), key);
+  return BltImpl(surface, rect, *source, RectOrWhole(source_rect, *source), key);
 }
 const Export r_Blt("IDirectDrawSurface7::Blt", 6, hle_DDS7_Blt);
 
@@ -143,8 +143,8 @@ uint64_t hle_DDS7_BltFast(Ctx& c) {
   if (!std::in_range<int32_t>(right) || !std::in_range<int32_t>(bottom))
     return kDDERR_INVALIDPARAMS;
   const Rect to{x, y, static_cast<int32_t>(right), static_cast<int32_t>(bottom)};
-  return Copy(surface, to, *source, from,
-              flags & kDDBLTFAST_SRCCOLORKEY ? source->SourceKey() : std::nullopt);
+  return BltImpl(surface, to, *source, from,
+                 flags & kDDBLTFAST_SRCCOLORKEY ? source->SourceKey() : std::nullopt);
 }
 const Export r_BltFast("IDirectDrawSurface7::BltFast", 6, hle_DDS7_BltFast);
 

@@ -73,7 +73,7 @@ std::optional<Vertices> VerticesInBuffer(Ctx& c) {
 }
 
 // With QV_CHECK_INDICES, tells of the first draws that name a vertex which they do not bring.
-Indices CheckedIndices(Ctx& c, const char* method, uint32_t vertex_count) {
+Indices CheckIndices(Ctx& c, const char* method, uint32_t vertex_count) {
   constexpr int kMostWarnings = 20;
   static const bool check = Env("CHECK_INDICES") != nullptr;
   static int warnings = 0;
@@ -104,7 +104,7 @@ const Export r_DrawPrimitive("IDirect3DDevice7::DrawPrimitive", 6, hle_Dev7_Draw
 
 uint64_t hle_Dev7_DrawIndexedPrimitive(Ctx& c) {
   const Vertices vertices = VerticesInMemory(c);
-  return Draw(c, vertices, CheckedIndices(c, "DrawIndexedPrimitive", vertices.count));
+  return Draw(c, vertices, CheckIndices(c, "DrawIndexedPrimitive", vertices.count));
 }
 const Export r_DrawIndexedPrimitive("IDirect3DDevice7::DrawIndexedPrimitive", 8,
                                     hle_Dev7_DrawIndexedPrimitive);
@@ -118,7 +118,7 @@ const Export r_DrawPrimitiveVB("IDirect3DDevice7::DrawPrimitiveVB", 6, hle_Dev7_
 uint64_t hle_Dev7_DrawIndexedPrimitiveVB(Ctx& c) {
   const std::optional<Vertices> vertices = VerticesInBuffer(c);
   if (!vertices) return kD3DERR_INVALIDCALL;
-  return Draw(c, *vertices, CheckedIndices(c, "DrawIndexedPrimitiveVB", vertices->count));
+  return Draw(c, *vertices, CheckIndices(c, "DrawIndexedPrimitiveVB", vertices->count));
 }
 const Export r_DrawIndexedPrimitiveVB("IDirect3DDevice7::DrawIndexedPrimitiveVB", 8,
                                       hle_Dev7_DrawIndexedPrimitiveVB);

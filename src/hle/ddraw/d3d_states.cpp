@@ -1,7 +1,7 @@
 // The state of IDirect3DDevice7's fixed-function pipeline.
 #include <utility>
 
-#include "gfx/gpu/states.h"
+#include "gfx/d3d_states.h"
 #include "hle/ddraw/common.h"
 #include "hle/ddraw/direct3d.h"
 #include "hle/ddraw/state.h"
@@ -222,37 +222,11 @@ const Export r_GetLightEnable("IDirect3DDevice7::GetLightEnable", 3, hle_Dev7_Ge
 }  // namespace
 
 void Device::InitDefaults() {
-  using namespace gfx::gpu::d3d;
-  namespace render = gfx::gpu::rs;
-  namespace stage = gfx::gpu::tss;
-  rs[render::kZEnable] = target->zbuffer != nullptr;
+  gfx::SetDefaultRenderStates(rs);
+  for (uint32_t stage = 0; stage < kStages; ++stage) gfx::SetDefaultStageStates(stage, tss[stage]);
   // The one default that the drawing device cannot know by itself.
-  Gfx().SetRenderState(render::kZEnable, rs[render::kZEnable]);
-  for (const uint32_t on : {render::kZWriteEnable, render::kLastPixel, render::kClipping,
-                            render::kLighting, render::kColorVertex, render::kLocalViewer}) {
-    rs[on] = true;
-  }
-  rs[render::kFillMode] = kFillSolid;
-  rs[render::kShadeMode] = kShadeGouraud;
-  rs[render::kSrcBlend] = kOne;
-  rs[render::kDestBlend] = kZero;
-  rs[render::kCullMode] = kCullCounterClockwise;
-  rs[render::kZFunc] = kLessEqual;
-  rs[render::kAlphaFunc] = kAlways;
-  rs[render::kDiffuseMaterialSource] = kFromDiffuse;
-  rs[render::kSpecularMaterialSource] = kFromSpecular;
-
-  for (uint32_t index = 0; index < kStages; ++index) {
-    auto& states = tss[index];
-    states[stage::kColorOp] = index == 0 ? kOpModulate : kOpDisable;
-    states[stage::kAlphaOp] = index == 0 ? kOpSelectArg1 : kOpDisable;
-    states[stage::kColorArg1] = states[stage::kAlphaArg1] = kArgTexture;
-    states[stage::kColorArg2] = states[stage::kAlphaArg2] = kArgCurrent;
-    states[stage::kTexCoordIndex] = index;
-    states[stage::kAddressU] = states[stage::kAddressV] = kWrap;
-    states[stage::kMagFilter] = states[stage::kMinFilter] = kFilterPoint;
-    states[stage::kMipFilter] = kMipNone;
-  }
+  rs[gfx::rs::kZEnable] = target->zbuffer != nullptr;
+  Gfx().SetRenderState(gfx::rs::kZEnable, rs[gfx::rs::kZEnable]);
 }
 
 }  // namespace recomp::ddraw

@@ -40,8 +40,7 @@ struct Device : com::Object {
   std::map<uint32_t, bool> light_on;
   std::array<std::array<float, 4>, 32> clip_planes = {};
 
-  // Only for the game to read: the drawing device has defaults of its own.
-  void InitDefaults();
+  void InitDefaults();  // once it has its target
   void SetTarget(Held<Surface> surface);
   void SetViewport(const gfx::Viewport& v);
 };

@@ -86,7 +86,7 @@ uint64_t hle_DD7_SetCooperativeLevel(Ctx& c) {
 const Export r_SetCooperativeLevel("IDirectDraw7::SetCooperativeLevel", 3,
                                    hle_DD7_SetCooperativeLevel);
 
-guest::DDSURFACEDESC2 ModeDescription(int width, int height, int bits) {
+guest::DDSURFACEDESC2 FillModeDesc(int width, int height, int bits) {
   return {
       .dwSize = sizeof(guest::DDSURFACEDESC2),
       .dwFlags = kDDSD_HEIGHT | kDDSD_WIDTH | kDDSD_PITCH | kDDSD_PIXELFORMAT | kDDSD_REFRESHRATE,
@@ -101,9 +101,8 @@ uint64_t hle_DD7_GetDisplayMode(Ctx& c) {
   const uint32_t out = Arg32(c, 1);
   const State& st = St();
   EnsureSdlVideo();
-  Wr(out,
-     ModeDescription(st.mode_w ? st.mode_w : g_display_w.load(),
-                     st.mode_h ? st.mode_h : g_display_h.load(), st.mode_bpp ? st.mode_bpp : 32));
+  Wr(out, FillModeDesc(st.mode_w ? st.mode_w : g_display_w.load(),
+                       st.mode_h ? st.mode_h : g_display_h.load(), st.mode_bpp ? st.mode_bpp : 32));
   return kDD_OK;
 }
 const Export r_GetDisplayMode("IDirectDraw7::GetDisplayMode", 2, hle_DD7_GetDisplayMode);
@@ -114,7 +113,7 @@ uint64_t hle_DD7_EnumDisplayModes(Ctx& c) {
   const CallbackRecord<guest::DDSURFACEDESC2> record;
   for (const int bits : {16, 32}) {
     for (const ModeSize& size : DisplayModeSizes()) {
-      const gaddr mode = record.Put(ModeDescription(size.w, size.h, bits));
+      const gaddr mode = record.Put(FillModeDesc(size.w, size.h, bits));
       if (CallGuest(c, callback, {mode, context}) == 0) return kDD_OK;
     }
   }

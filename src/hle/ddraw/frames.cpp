@@ -35,6 +35,14 @@ void DelayIfAsked() {
   }
 }
 
+void PresentFrame(gfx::Device& device, const gfx::Rect& bounds) {
+  static int frame = 0;
+  ShootBackBuffer(++frame, bounds);
+  device.Present();
+  PumpHostEvents();
+  ReportFrameTime(frame);
+}
+
 }  // namespace
 
 uint64_t (*g_frame_clock)() = SDL_GetTicks;
@@ -48,11 +56,7 @@ void PushFront(const Surface& primary, const gfx::Rect& changed) {
 }
 
 void PresentPrimary() {
-  static int frame = 0;
-  ShootBackBuffer(++frame, St().frame());
-  Gfx().Present();
-  PumpHostEvents();
-  ReportFrameTime(frame);
+  PresentFrame(Gfx(), St().frame());
   g_last_present_ms = g_frame_clock();
 }
 

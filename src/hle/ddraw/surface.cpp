@@ -45,6 +45,11 @@ void ReadAround(const Surface& surface, const Rect& area, const Rect& hole) {
   ReadIntoMemory(surface, {area.left, h.bottom, area.right, area.bottom});
 }
 
+void UploadLevel(const Surface& texture) {
+  Gfx().UpdateTexture(texture.tex, texture.level, texture.bounds(), GPtr(texture.mem),
+                      texture.pitch);
+}
+
 // Only as a whole, because it is uploaded as a whole.
 void PullTexture(Surface& texture) {
   const bool is_target = St().render_target == &texture;
@@ -129,7 +134,7 @@ void Surface::Push(const Rect& area) {
     const BorrowedTarget back_buffer;
     Gfx().Blit(GPtr(mem), pitch, fmt, area, area, false, 0);
   } else if (kind == Kind::Texture) {
-    Gfx().UpdateTexture(tex, level, bounds(), GPtr(mem), pitch);
+    UploadLevel(*this);
   }
 }
 

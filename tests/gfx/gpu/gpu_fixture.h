@@ -10,7 +10,7 @@
 #include <fstream>
 #include <string>
 
-#include "gfx/gpu/states.h"
+#include "gfx/d3d_states.h"
 #include "gfx/present_state.h"
 #include "gfx/vertex_format.h"
 #include "rig.h"
@@ -18,9 +18,6 @@
 namespace recomp::test {
 
 using namespace gfx;
-namespace rs = gpu::rs;
-namespace tss = gpu::tss;
-namespace d3d = gpu::d3d;
 
 inline constexpr uint32_t kBlack = 0xFF000000, kWhite = 0xFFFFFFFF;
 inline constexpr uint32_t kRed = 0xFFFF0000, kGreen = 0xFF00FF00, kBlue = 0xFF0000FF;

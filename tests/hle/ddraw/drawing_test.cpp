@@ -5,6 +5,7 @@
 #include <cmath>
 #include <random>
 
+#include "gfx/d3d_states.h"
 #include "gfx/vertex_format.h"
 #include "hle/ddraw/frames.h"
 #include "hle/ddraw/stage.h"
@@ -307,25 +308,49 @@ TEST_P(Drawing, AStretchedBlitIntoTheBackBufferReadsOnlyItsSource) {
   EXPECT_EQ(On(back, "BltFast", INT_MAX, 0, sprite, 0, 0), kDDERR_INVALIDPARAMS);
 }
 
-class Drawing3d : public Drawing {};
-INSTANTIATE_TEST_SUITE_P(Devices, Drawing3d, testing::Values("gpu"),
-                         [](const auto& test) { return std::string(test.param); });
-
-TEST_P(Drawing3d, AllFourDrawsObeyADepthFill) {
+class Drawing3d : public Drawing {
+ protected:
   struct Vertex {
     float x, y, z, rhw;
     uint32_t color;
   };
-  constexpr uint32_t kFvf = gfx::kFvfXyzRhw | gfx::kFvfDiffuse;
-  constexpr uint32_t kZEnable = 7, kColorArg1 = 2, kDiffuse = 0, kColorOp = 1, kSelectArg1 = 2;
-  Start();
-  const uint32_t zbuffer = Create(Describe(kDDSCAPS_ZBUFFER, 320, 240));
-  On(back, "AddAttachedSurface", zbuffer);
-  CreateDevice();
-  D3D("SetRenderState", kZEnable, 1);
-  D3D("SetTextureStageState", 0, kColorOp, kSelectArg1);
-  D3D("SetTextureStageState", 0, kColorArg1, kDiffuse);
-  ASSERT_EQ(Fill(zbuffer, {}, 0x8000, kDDBLT_DEPTHFILL), kDD_OK);
+  static constexpr uint32_t kFvf = gfx::kFvfXyzRhw | gfx::kFvfDiffuse;
+
+  static std::array<Vertex, 3> Triangle(float x, float z, uint32_t color) {
+    return {{{x, 0, z, 1, color}, {x + 40, 0, z, 1, color}, {x, 40, z, 1, color}}};
+  }
+  void StartWithDepth(uint32_t depth) {
+    Start();
+    const uint32_t zbuffer = Create(Describe(kDDSCAPS_ZBUFFER, 320, 240));
+    On(back, "AddAttachedSurface", zbuffer);
+    CreateDevice();
+    ASSERT_EQ(Fill(zbuffer, {}, depth, kDDBLT_DEPTHFILL), kDD_OK);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(Devices, Drawing3d, testing::Values("gpu"),
+                         [](const auto& test) { return std::string(test.param); });
+
+TEST_P(Drawing3d, ANewDeviceDrawsPlainColoursAndTestsDepth) {
+  StartWithDepth(0xFFFF);
+  const auto drawn = [&](float z, uint32_t color) {
+    D3D("DrawPrimitive", gfx::kTriangleList, kFvf, guest.Put(Triangle(0, z, color)), 3, 0);
+    return Pixel(back, 5, 5);
+  };
+  EXPECT_EQ(drawn(0.25f, 0xFFFF0000), kRed);
+  EXPECT_EQ(drawn(0.75f, 0xFF00FF00), kRed);
+  D3D("SetRenderState", gfx::rs::kZEnable, 0);
+  EXPECT_EQ(drawn(0.75f, 0xFF00FF00), kGreen);
+
+  // A stage that has no use for its missing texture still works.
+  D3D("SetTextureStageState", 0, gfx::tss::kColorOp, gfx::d3d::kOpSelectArg2);
+  constexpr uint32_t kArgFactor = 3;
+  D3D("SetTextureStageState", 0, gfx::tss::kColorArg2, kArgFactor);
+  D3D("SetRenderState", gfx::rs::kTextureFactor, 0xFF0000FF);
+  EXPECT_EQ(drawn(0, 0xFF00FF00), kBlue);
+}
+
+TEST_P(Drawing3d, AllFourDrawsObeyADepthFill) {
+  StartWithDepth(0x8000);
 
   // Five triangles in a row; the last lies behind the filled depth.
   Method("IDirect3D7::CreateVertexBuffer", d3d, guest.Words({16, 0, kFvf, 15}), out, 0);
@@ -333,11 +358,8 @@ TEST_P(Drawing3d, AllFourDrawsObeyADepthFill) {
   Method("IDirect3DVertexBuffer7::Lock", buffer, 0, out, 0);
   const uint32_t vertices = Rd32(out);
   const auto triangle = [&](int i) { return vertices + 3 * i * sizeof(Vertex); };
-  for (int i = 0; i < 5; ++i) {
-    const float x = 50.0f * i, z = i < 4 ? 0.49f : 0.51f;
-    Wr(triangle(i), std::array{Vertex{x, 0, z, 1, 0xFFFF0000}, Vertex{x + 40, 0, z, 1, 0xFFFF0000},
-                               Vertex{x, 40, z, 1, 0xFFFF0000}});
-  }
+  for (int i = 0; i < 5; ++i)
+    Wr(triangle(i), Triangle(50.0f * i, i < 4 ? 0.49f : 0.51f, 0xFFFF0000));
   const uint32_t indices = guest.Put(std::array<uint16_t, 3>{3, 4, 5});
   D3D("DrawPrimitive", gfx::kTriangleList, kFvf, triangle(0), 3, 0);
   D3D("DrawIndexedPrimitive", gfx::kTriangleList, kFvf, triangle(0), 6, indices, 3, 0);

@@ -4,7 +4,7 @@ const int kStages = 8;
 
 // A program's uniforms, at an index that no compiler can know. Where a branch reads a uniform at a
 // fixed place, Mesa 22's software driver compiles the program anew for each block that it is given,
-// and keeps every copy: some 20 ms and a megabyte for a draw.
+// and a frame of some thousand draws takes it tens of seconds.
 #define u uniforms[uniforms[0].zero]
 
 const int kFogExp = 1, kFogExp2 = 2, kFogLinear = 3;

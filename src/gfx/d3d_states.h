@@ -1,9 +1,10 @@
-// The numbers of the Direct3D states that the GPU device reads, and of their values.
+// The numbers of the Direct3D states that a drawing device is told, and of their values.
 #pragma once
 
 #include <cstdint>
+#include <span>
 
-namespace recomp::gfx::gpu {
+namespace recomp::gfx {
 
 // Render states. Those from kPointSize on are Direct3D 9's.
 namespace rs {
@@ -118,12 +119,16 @@ enum : uint32_t {
 };
 enum : uint32_t { kWriteAll = 0xF };
 
-enum : uint32_t { kOpDisable = 1, kOpSelectArg1 = 2, kOpModulate = 4 };
-enum : uint32_t { kArgDiffuse, kArgCurrent, kArgTexture };
+enum : uint32_t { kOpDisable = 1, kOpSelectArg1, kOpSelectArg2, kOpModulate };
+enum : uint32_t { kArgDiffuse, kArgCurrent, kArgTexture, kArgSourceMask = 0xF };
 enum : uint32_t { kWrap = 1, kMirror, kClamp, kBorder, kMirrorOnce };
 enum : uint32_t { kFilterPoint = 1, kFilterLinear, kMinAnisotropic = 3, kMagAnisotropic = 5 };
 enum : uint32_t { kMipNone = 1, kMipPoint, kMipLinear };
 enum : uint32_t { kCoordinateCount = 0xFF, kProjected = 0x100 };  // texture transform flags
 }  // namespace d3d
 
-}  // namespace recomp::gfx::gpu
+// Sets the defaults that a game reads back from a new device, in states that are all 0.
+void SetDefaultRenderStates(std::span<uint32_t, rs::kCount> render);
+void SetDefaultStageStates(uint32_t stage, std::span<uint32_t> states);
+
+}  // namespace recomp::gfx
