@@ -26,21 +26,12 @@ constexpr int32_t kLargestSide = 256;
 constexpr size_t kGlyphCount = 256;
 
 constexpr uint32_t kShadowColor = 0;
+constexpr uint32_t kCoverageStep = 255 / 15;
 
 int32_t TakeNumber(std::span<const uint8_t>& bytes) {
   const auto number = static_cast<int32_t>(le::ReadU32(bytes.data()));
   bytes = bytes.subspan(sizeof number);
   return number;
-}
-
-// `coverage` runs from 0 to 15.
-uint32_t Cover(uint32_t pixel, uint32_t color, uint32_t coverage) {
-  const uint32_t f = coverage * 17;
-  uint32_t covered = std::max(pixel >> 24, f) << 24;
-  for (const int shift : {16, 8, 0}) {
-    covered |= ((color >> shift & 0xFF) * f + (pixel >> shift & 0xFF) * (255 - f)) / 255 << shift;
-  }
-  return covered;
 }
 
 }  // namespace
@@ -100,8 +91,8 @@ void Font::Glyph::Draw(Image& canvas, int64_t pen, int32_t top, uint32_t ink, bo
     for (int64_t x = std::max<int64_t>(left, 0); x < right; ++x) {
       const uint8_t coverage = px[static_cast<size_t>((y - top) * w + (x - left))];
       uint32_t& pixel = canvas.At(static_cast<int32_t>(x), y);
-      if (shadow) pixel = Cover(pixel, kShadowColor, coverage & 0xF);
-      pixel = Cover(pixel, ink, coverage >> 4);
+      if (shadow) pixel = Covered(pixel, kShadowColor, (coverage & 0xF) * kCoverageStep);
+      pixel = Covered(pixel, ink, (coverage >> 4) * kCoverageStep);
     }
   }
 }

@@ -41,4 +41,15 @@ struct Image {
   friend bool operator==(const Image&, const Image&) = default;
 };
 
+// The pixel with so much of the colour on it, from 0 to 255, as glyphs are drawn. The colour's own
+// alpha does not count.
+constexpr uint32_t Covered(uint32_t pixel, uint32_t color, uint32_t coverage) {
+  uint32_t mixed = std::max(pixel >> 24, coverage) << 24;
+  for (const int shift : {16, 8, 0}) {
+    const uint32_t from = pixel >> shift & 0xFF, to = color >> shift & 0xFF;
+    mixed |= (from * (255 - coverage) + to * coverage) / 255 << shift;
+  }
+  return mixed;
+}
+
 }  // namespace qv::random_map

@@ -38,21 +38,13 @@ int ForEachGlyph(std::string_view text, bool bold, float em, Visit visit) {
   return pen;
 }
 
-uint32_t Blend(uint32_t below, uint32_t ink, uint32_t coverage) {
-  uint32_t mixed = std::max(below >> 24, coverage) << 24;
-  for (const int shift : {16, 8, 0}) {
-    const uint32_t from = below >> shift & 0xFF, to = ink >> shift & 0xFF;
-    mixed |= (from * (255 - coverage) + to * coverage) / 255 << shift;
-  }
-  return mixed;
-}
-
 void DrawGlyph(Image& canvas, int left, int top, const Glyph& glyph, uint32_t ink) {
   for (int row = 0; row < glyph.h; ++row) {
     for (int column = 0; column < glyph.w; ++column) {
       if (!canvas.Holds(left + column, top + row)) continue;
       uint32_t& pixel = canvas.At(left + column, top + row);
-      pixel = Blend(pixel, ink, glyph.px[static_cast<size_t>(row) * glyph.w + column]);
+      pixel =
+          random_map::Covered(pixel, ink, glyph.px[static_cast<size_t>(row) * glyph.w + column]);
     }
   }
 }
