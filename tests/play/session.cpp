@@ -68,6 +68,11 @@ Session::~Session() {
   Keep("failed-" + to_string(::getpid()));
 }
 
+void Session::PlayACopy() {
+  game_folder_ = home_ / "Varnholt";
+  std::filesystem::copy(SAMPLE_TITLE, game_folder_, std::filesystem::copy_options::recursive);
+}
+
 void Session::Start(Kind kind) {
   program_.reset();
   kind_ = kind;
@@ -76,8 +81,8 @@ void Session::Start(Kind kind) {
   std::filesystem::remove(player_folder() + "/logs/qv.log");
   std::string command = "env -i HOME='" + home_.path().string() + "' DISPLAY=" + display_.name();
   for (const auto& [name, value] : variables) command += " " + name + "='" + value + "'";
-  command += kind == Kind::kBare ? " QV_GAME_DIR='" SAMPLE_TITLE "' '" KESTRUNE "'"
-                                 : " '" KESTRUNE "' --game-dir '" SAMPLE_TITLE "'";
+  command += kind == Kind::kBare ? " QV_GAME_DIR='" + game_folder_ + "' '" KESTRUNE "'"
+                                 : " '" KESTRUNE "' --game-dir '" + game_folder_ + "'";
   program_.emplace(command + " >'" + home_ / "terminal" + "' 2>&1");
   ASSERT_TRUE(Logs("title: display mode"));
 

@@ -52,6 +52,11 @@ class Session {
   // For the next start. At first: the software device, no sound card.
   std::map<std::string, std::string> variables;
 
+  // The title's folder. All tests share the built one, so a test in which the program may change
+  // it, as a translation does, plays a copy.
+  const std::string& game_folder() const { return game_folder_; }
+  void PlayACopy();
+
   enum class Kind {
     kAsPlayer,  // with a player folder, and so with all that the port adds
     kBare,      // without: the title has its own modes, and nothing is added to its screens
@@ -96,6 +101,7 @@ class Session {
   const Point display_size_;
   Display display_;
   const TempFolder home_;
+  std::string game_folder_ = SAMPLE_TITLE;
   Kind kind_ = Kind::kAsPlayer;
   std::optional<Child> program_;
   size_t seen_ = 0;  // of the log

@@ -13,7 +13,7 @@ inline constexpr int kTile = 32;
 inline constexpr uint32_t kMenuSky = 0x27477A;  // at the top
 inline constexpr uint32_t kButton = 0xF4E8C4, kPaper = 0xEADAB4, kBorder = 0x34465C,
                           kGold = 0xD9A84A;
-inline constexpr uint32_t kFog = 0x203850;
+inline constexpr uint32_t kFog = 0x203850, kInk = 0x3C2410;
 
 // Colours that only one thing has.
 inline constexpr uint32_t kOwnArmy = 0xF82020, kOtherArmy = 0x2020F8;

@@ -1,0 +1,65 @@
+// A translation's whole way: from the web server into the game's archives, onto the screen and out.
+#include <gtest/gtest.h>
+
+#include "file_contents.h"
+#include "https_server.h"
+#include "play/title.h"
+#include "run_command.h"
+#include "wait_until.h"
+
+namespace recomp::test {
+namespace {
+
+class Language : public testing::Test {
+ protected:
+  Language() {
+    game.PlayACopy();
+    game.variables["SSL_CERT_FILE"] = std::getenv("SSL_CERT_FILE");
+  }
+
+  // As if the list of translations had been fetched at an earlier start.
+  void Publish(const std::string& code) {
+    const std::string file = SAMPLE_PACKS "/" + code + ".qvp", pack = Contents(file);
+    const std::string digest = RunCommand("sha256sum <'" + file + "'").output.substr(0, 64);
+    PutContents(game.player_folder() + "/languages.json",
+                R"({"languages":[{"code":")" + code + R"(","name":"Name","url":")" +
+                    server.Serve("/pack", pack) + R"(","sha256":")" + digest + R"(","size":)" +
+                    std::to_string(pack.size()) + "}]}");
+  }
+
+  // Starts the game with that saved choice, and gives the width of a button's label in its menu.
+  int WidthOfOptionsIn(const std::string& code) {
+    PutContents(game.player_folder() + "/language", code);
+    game.Start();
+    EXPECT_NE(game.Log().find("qv: language " + code + " ("), std::string::npos);
+    game.SkipIntro();
+    const Box button = game.Window("Options");
+    EXPECT_TRUE(game.Shows(title::Face(button), title::kButton));
+    const Box face = {button.l + 10, button.t + 6, button.r - 10, button.b - 6};
+    std::optional<Box> label;
+    EXPECT_TRUE(WaitUntil([&] { return (label = game.Find(title::kInk, face)).has_value(); }));
+    game.Keep("language-" + code);
+    EXPECT_EQ(game.Quit(), 0);
+    return label ? label->r - label->l : 0;
+  }
+
+  std::string Texts() const { return Contents(game.game_folder() + "/Data/text.qvr"); }
+
+  const HttpsServer server;
+  Session game;
+};
+
+TEST_F(Language, TheMenuIsTranslatedAndEnglishAgainAfterwards) {
+  const std::string original = Texts();
+  const int english = WidthOfOptionsIn("en");
+
+  Publish("ru");
+  EXPECT_GT(WidthOfOptionsIn("ru"), english * 5 / 4);  // "Настройки"
+  EXPECT_FALSE(Texts().starts_with(original));
+
+  EXPECT_EQ(WidthOfOptionsIn("en"), english);
+  EXPECT_TRUE(Texts().starts_with(original));
+}
+
+}  // namespace
+}  // namespace recomp::test
