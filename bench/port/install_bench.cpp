@@ -9,7 +9,7 @@
 #include "file_contents.h"
 #include "port/build_settings.h"
 #include "port/install/copy_game.h"
-#include "port/install/files.h"
+#include "port/install/file_digest.h"
 #include "temp_folder.h"
 
 namespace qv::install {

@@ -14,6 +14,7 @@
 #include "hle/kernel32/text.h"
 #include "hle/kernel32/wildcards.h"
 #include "hle/win32_errors.h"
+#include "platform/fd.h"
 #include "platform/files.h"
 #include "platform/replacement.h"
 #include "runtime/imports/hle.h"
@@ -196,12 +197,8 @@ const Registrar r_DeleteFileW("kernel32.dll", "DeleteFileW", 1, hle_DeleteFileW,
 // Games write a file under another name and move it over the good one. The name must not reach the
 // disk before the contents do.
 std::error_code SyncContents(const std::string& host_path) {
-  std::error_code error;
-  const int fd = platform::OpenFile(host_path, {.read = true}, error);
-  if (error) return error;
-  error = platform::Sync(fd);
-  platform::CloseFile(fd);
-  return error;
+  const platform::Fd file(host_path, {.read = true});
+  return file.error() ? file.error() : platform::Sync(file.get());
 }
 
 std::error_code MoveOnHost(const std::string& from, const std::string& to, bool replace) {

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "platform/descriptors.h"
+#include "platform/fd.h"
 #include "platform/files.h"
 #include "platform/linux/last_error.h"
 
@@ -103,16 +104,15 @@ std::error_code CopyFile(const std::filesystem::path& from, const std::filesyste
                          bool replace) {
   FileStatus existing;
   if (!replace && !GetStatus(to, existing)) return std::make_error_code(std::errc::file_exists);
-  std::error_code error;
-  const int source = OpenFile(from, {.read = true}, error);
+  const Fd source(from, {.read = true});
+  std::error_code error = source.error();
   if (error) return error;
   FileReplacement copy(to, error);
   std::vector<char> piece(0x10000);
   for (size_t count = piece.size(); !error && count > 0;) {
-    error = Read(source, piece.data(), piece.size(), count);
+    error = Read(source.get(), piece.data(), piece.size(), count);
     if (!error) error = Write(copy.fd(), piece.data(), count, count);
   }
-  CloseFile(source);
   return error ? error : copy.Commit(replace);
 }
 

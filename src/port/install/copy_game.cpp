@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
-#include <set>
 #include <vector>
 
 #include "base/scope_exit.h"
+#include "platform/fd.h"
 #include "platform/files.h"
 #include "port/build_settings.h"
 #include "port/folders.h"
-#include "port/install/files.h"
+#include "port/install/file_digest.h"
 #include "port/install/page.h"
 #include "port/install/picker.h"
 #include "port/language/ui_text.h"
@@ -46,13 +46,13 @@ class GameCopy {
 
   void From(const std::string& source) {
     CheckExecutable(source);
-    const std::vector<PickedFile> files = FilesOf(source);
+    const FolderListing contents = ContentsOf(source);
 
     std::error_code error;
     fs::create_directories(storage_, error);
-    const File lock(storage_ / kLockFile, {.write = true, .create = true}, error);
-    CheckWritten(error);
-    if (!platform::TryLock(lock.fd())) {
+    const platform::Fd lock(storage_ / kLockFile, {.write = true, .create = true});
+    CheckWritten(error ? error : lock.error());
+    if (!platform::TryLock(lock.get())) {
       throw Stop{
           TrIn(lang_, "Another Kestrune is installing the game. Wait until it has finished.")};
     }
@@ -62,8 +62,14 @@ class GameCopy {
     remove_work();  // of a run that was killed
     const recomp::ScopeExit tidy(remove_work);
     if (fs::space(storage_, error).available < task_.total) throw NoRoom();
-    for (const PickedFile& file : files) Copy(file);
-    Flush(files);
+    MakeFolder("");
+    for (const std::string& name : contents.folders) MakeFolder(name);  // empty ones too
+    for (const PickedFile& file : contents.files) Copy(file);
+
+    // Otherwise a power cut could leave the folder in its place with files that are empty.
+    for (const PickedFile& file : contents.files) Flush(file.name);
+    for (const std::string& name : contents.folders) Flush(name);
+    Flush("");
     MoveIntoPlace();
   }
 
@@ -88,13 +94,13 @@ class GameCopy {
     }
   }
 
-  std::vector<PickedFile> FilesOf(const std::string& source) {
+  FolderListing ContentsOf(const std::string& source) {
     if (Overlap(source, storage_)) {
       throw Stop{TrIn(
           lang_, "Kestrune keeps its own files in {1}. Choose a copy that lies somewhere else.",
           {storage_})};
     }
-    const FolderListing listing = ListFolder(source);
+    FolderListing listing = ListFolder(source);
     if (!listing.unreadable.empty()) throw Unreadable(listing.unreadable[0]);
     if (!listing.linked_folders.empty()) {
       throw Stop{TrIn(
@@ -107,45 +113,37 @@ class GameCopy {
       if (error) throw Unreadable(file.name);
       task_.total += size;
     }
-    return listing.files;
+    return listing;
+  }
+
+  void MakeFolder(const std::string& name) const {
+    std::error_code error;
+    fs::create_directory(work_ / name, error);
+    CheckWritten(error);
   }
 
   // The copy may be written even if the original, from a disc perhaps, may not: translations change
   // it.
   void Copy(const PickedFile& file) {
-    std::error_code error;
-    const File from(file.path, {.read = true}, error);
-    if (error) throw Unreadable(file.name);
-    const fs::path path = work_ / file.name;
-    fs::create_directories(path.parent_path(), error);
-    CheckWritten(error);
-    const File to(path, {.write = true, .create = true, .truncate = true}, error);
-    CheckWritten(error);
+    const platform::Fd from(file.path, {.read = true});
+    if (from.error()) throw Unreadable(file.name);
+    const platform::Fd to(work_ / file.name, {.write = true, .create = true, .truncate = true});
+    CheckWritten(to.error());
     for (size_t count = 1; count > 0; task_.done += count) {
       CheckCancel();
-      count = platform::CopyDirectly(from.fd(), to.fd(), kDirectPieceSize);
-      platform::BeginSync(to.fd());
+      count = platform::CopyDirectly(from.get(), to.get(), kDirectPieceSize);
+      platform::BeginSync(to.get());
       if (count > 0) continue;
-      if (platform::Read(from.fd(), piece_.data(), piece_.size(), count))
+      if (platform::Read(from.get(), piece_.data(), piece_.size(), count))
         throw Unreadable(file.name);
-      CheckWritten(platform::Write(to.fd(), piece_.data(), count, count));
+      CheckWritten(platform::Write(to.get(), piece_.data(), count, count));
     }
   }
 
-  // Otherwise a power cut could leave the folder in its place with files that are empty.
-  void Flush(const std::vector<PickedFile>& files) const {
-    std::set<fs::path> names = {""};
-    for (const PickedFile& file : files) {
-      for (fs::path name = file.name; names.insert(name).second;) name = name.parent_path();
-    }
-    for (const fs::path& name : names) {
-      CheckCancel();
-      std::error_code error;
-      const File entry(work_ / name, {.read = true}, error);
-      if (!error) error = platform::Sync(entry.fd());
-      // Some file systems have no such call for folders.
-      if (error != std::errc::invalid_argument) CheckWritten(error);
-    }
+  void Flush(const std::string& name) const {
+    CheckCancel();
+    const platform::Fd entry(work_ / name, {.read = true});
+    CheckWritten(entry.error() ? entry.error() : platform::Sync(entry.get()));
   }
 
   // Whatever has the game's name without being one is the player's, and is put aside.

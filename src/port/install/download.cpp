@@ -4,8 +4,9 @@
 #include <cstdio>
 #include <filesystem>
 
+#include "platform/fd.h"
 #include "platform/files.h"
-#include "port/install/files.h"
+#include "port/install/file_digest.h"
 #include "port/install/http.h"
 #include "port/install/window.h"
 
@@ -54,18 +55,19 @@ Slice FetchSlice(const std::string& url, uint64_t size, uint64_t offset, Task& t
 }
 
 // Fills the part from `have` on.
-std::string Complete(const File& part, const std::string& url, uint64_t size, uint64_t have,
+std::string Complete(const platform::Fd& part, const std::string& url, uint64_t size, uint64_t have,
                      Task& task) {
-  std::error_code error = platform::SetSize(part.fd(), have);
+  std::error_code error = platform::SetSize(part.get(), have);
   for (task.done = have; !error && have < size;) {
     const Slice slice = FetchSlice(url, size, have, task);
     if (!slice.error.empty()) return slice.error;
     size_t written = 0;
-    error = platform::SetPosition(part.fd(), static_cast<int64_t>(slice.offset));
-    if (!error) error = platform::Write(part.fd(), slice.bytes.data(), slice.bytes.size(), written);
+    error = platform::SetPosition(part.get(), static_cast<int64_t>(slice.offset));
+    if (!error)
+      error = platform::Write(part.get(), slice.bytes.data(), slice.bytes.size(), written);
     have = slice.offset + written;
   }
-  if (!error) error = platform::Sync(part.fd());
+  if (!error) error = platform::Sync(part.get());
   return error ? error.message() : "";
 }
 
@@ -77,15 +79,13 @@ std::string Download(const std::string& url, uint64_t size, const std::string& s
   const std::string path = target + ".part";
   std::error_code error;
   std::filesystem::create_directories(std::filesystem::path(target).parent_path(), error);
-  error.clear();
-  const File part(path, {.write = true, .create = true}, error);
-  if (error) return error.message();
-  if (!platform::TryLock(part.fd())) return "another Kestrune is downloading the same file";
-  platform::FileStatus earlier;
-  platform::GetStatus(part.fd(), earlier);
+  const platform::Fd part(path, {.write = true, .create = true});
+  if (part.error()) return part.error().message();
+  if (!platform::TryLock(part.get())) return "another Kestrune is downloading the same file";
+  const uint64_t earlier = part.Size().value_or(0);
 
   // What an earlier try left may be of another release; then the second round starts afresh.
-  for (uint64_t have = earlier.size <= size ? earlier.size : 0;; have = 0) {
+  for (uint64_t have = earlier <= size ? earlier : 0;; have = 0) {
     if (std::string why = Complete(part, url, size, have, task); !why.empty()) return why;
     if (Sha256OfFile(path) == sha256) break;
     if (have > 0) continue;

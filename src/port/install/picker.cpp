@@ -43,6 +43,7 @@ void AddFolder(const fs::path& folder, const fs::path& below, FolderListing& lis
     } else if (type == fs::file_type::directory && entry->is_symlink(unknown)) {
       listing.linked_folders.push_back(name);
     } else if (type == fs::file_type::directory) {
+      listing.folders.push_back(name);
       AddFolder(entry->path(), name, listing);
     }
   }

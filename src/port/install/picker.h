@@ -24,8 +24,9 @@ bool PickedFiles(std::vector<PickedFile>* files);
 bool PickerFailed();
 
 struct FolderListing {
-  std::vector<PickedFile> files;  // regular files, and links to them
-  // By their paths below the folder, and logged: what the list lacks.
+  std::vector<PickedFile> files;     // regular files, and links to them
+  std::vector<std::string> folders;  // by their paths below the folder
+  // Likewise, and logged: what the list lacks.
   std::vector<std::string> unreadable, linked_folders;
 };
 FolderListing ListFolder(const std::string& folder);

@@ -11,31 +11,6 @@ namespace qv::translation {
 
 namespace platform = recomp::platform;
 
-Fd::Fd(const std::string& path, const platform::OpenMode& mode) {
-  std::error_code ignored;
-  fd_ = platform::OpenFile(path, mode, ignored);
-}
-
-Fd::~Fd() {
-  if (fd_ >= 0) platform::CloseFile(fd_);
-}
-
-std::optional<uint64_t> Fd::Size() const {
-  platform::FileStatus status;
-  return platform::GetStatus(fd_, status) ? std::nullopt : std::optional(status.size);
-}
-
-std::string Fd::Read(uint64_t at, size_t size) const {
-  if (platform::SetPosition(fd_, static_cast<int64_t>(at))) return {};
-  std::string bytes(size, 0);
-  size_t have = 0;
-  for (size_t more = 0; have < size; have += more) {
-    if (platform::Read(fd_, &bytes[have], size - have, more) || more == 0) break;
-  }
-  bytes.resize(have);
-  return bytes;
-}
-
 bool Disk::Write(const Fd& file, uint64_t at, std::string_view bytes) {
   size_t done = 0;
   return !platform::SetPosition(file.get(), static_cast<int64_t>(at)) &&

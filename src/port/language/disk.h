@@ -2,32 +2,15 @@
 // any of them, or fill the disk. Operations are false when they fail.
 #pragma once
 
-#include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
 
-#include "platform/descriptors.h"
+#include "platform/fd.h"
 
 namespace qv::translation {
 
-// An open file, and what can be asked of it without changing it.
-class Fd {
- public:
-  Fd(const std::string& path, const recomp::platform::OpenMode& mode);
-  ~Fd();
-  Fd(const Fd&) = delete;
-  Fd& operator=(const Fd&) = delete;
-
-  int get() const { return fd_; }
-  std::optional<uint64_t> Size() const;  // nothing when the file is not open
-  // Fewer bytes when the file ends before, or cannot be read.
-  std::string Read(uint64_t at, size_t size) const;
-
- private:
-  int fd_;
-};
+using recomp::platform::Fd;
 
 class Disk {
  public:

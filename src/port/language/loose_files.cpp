@@ -37,7 +37,7 @@ bool Unpack(Pack& pack, const File& file, const std::string& target, Disk& disk)
   const auto write = [&](uint64_t done, std::string_view piece) {
     return disk.Write(out, done, piece);
   };
-  return out.Size() && pack.ForEachPiece(file.data_at, file.size, write) && disk.Flush(out);
+  return !out.error() && pack.ForEachPiece(file.data_at, file.size, write) && disk.Flush(out);
 }
 
 // The stamp first: what a stop leaves of the folder must not pass for all of it.

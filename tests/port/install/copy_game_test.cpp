@@ -49,6 +49,7 @@ class CopyGameTest : public testing::Test {
 TEST_F(CopyGameTest, CopiesEverythingAndKeepsWhatWasInTheWay) {
   fs::permissions(source + "/Data/a.qvr", fs::perms::owner_read);
   fs::create_symlink("Data/a.qvr", source + "/link");
+  fs::create_directories(source + "/games/none yet");
   PutContents(storage + "/game.part/of a killed run", "");
   PutContents(storage + "/game/notes", "mine");
   PutContents(storage + "/game.old1/notes", "older");
