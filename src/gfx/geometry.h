@@ -19,6 +19,9 @@ struct Rect {
   constexpr int32_t width() const { return right - left; }
   constexpr int32_t height() const { return bottom - top; }
   constexpr bool empty() const { return left >= right || top >= bottom; }
+  constexpr bool Holds(int32_t x, int32_t y) const {
+    return x >= left && x < right && y >= top && y < bottom;
+  }
 
   friend bool operator==(const Rect&, const Rect&) = default;
 };

@@ -4,6 +4,9 @@
 
 #include <cstdlib>
 
+#include "file_contents.h"
+#include "temp_folder.h"
+
 namespace recomp::platform {
 namespace {
 
@@ -13,6 +16,21 @@ TEST(UserFolders, StayWhereTheyAreWhenTheDataHomeMoves) {
   LocalDataFolder();
   ::setenv("XDG_DATA_HOME", "/elsewhere", 1);
   EXPECT_EQ(LocalDataFolder(), "/home/u/.local/share");
+}
+
+TEST(UserFolders, FollowTheDesktopsList) {
+  const test::TempFolder home;
+  ::setenv("HOME", home.path().c_str(), 1);
+  ::unsetenv("XDG_CONFIG_HOME");
+  EXPECT_EQ(DownloadsFolder(), home / "Downloads");
+  EXPECT_EQ(DocumentsFolder(), home.path());
+  test::PutContents(home / ".config/user-dirs.dirs", R"(# XDG_DOWNLOAD_DIR="/old"
+XDG_DOWNLOAD_DIR="$HOME/From the \"net\"/"
+XDG_DOCUMENTS_DIR="/papers"
+XDG_DOCUMENTS_DIR="relative"
+)");
+  EXPECT_EQ(DownloadsFolder(), home / "From the \"net\"");
+  EXPECT_EQ(DocumentsFolder(), "/papers");
 }
 
 }  // namespace

@@ -15,10 +15,6 @@ namespace qv::random_map {
 
 using recomp::gfx::Rect;
 
-constexpr bool Holds(const Rect& area, int32_t x, int32_t y) {
-  return area.left <= x && x < area.right && area.top <= y && y < area.bottom;
-}
-
 // For digits and for the game's own texts, which are in its code page already.
 inline FontText AsItIs(std::string bytes) {
   return {std::move(bytes)};

@@ -15,7 +15,7 @@ class HeroCard {
   void Draw(Canvas& canvas, const Look& look, const Form& form, int row, int32_t x0, int32_t x1);
 
   // A long biography scrolls by lines; another one starts at its top. Scroll tells if it moved.
-  bool ScrollsAt(int x, int y) const { return bio_max_ > 0 && Holds(bio_box_, x, y); }
+  bool ScrollsAt(int x, int y) const { return bio_max_ > 0 && bio_box_.Holds(x, y); }
   bool Scroll(int lines);
 
  private:

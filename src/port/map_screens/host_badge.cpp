@@ -98,7 +98,7 @@ void MapScreens::Hide() {
 
 bool MapScreens::Input(const SDL_Event& event, FramePoint pointer) {
   if (!badge_) return false;
-  const bool inside = random_map::Holds(place_, pointer.x, pointer.y);
+  const bool inside = place_.Holds(pointer.x, pointer.y);
   const auto in_layout = [&](int offset) {
     return inside ? static_cast<int>((static_cast<float>(offset) + 0.5f) * shrink_) : -1;
   };

@@ -106,8 +106,8 @@ void ListButtons::DrawPlain(const Font* font) {
 }
 
 ListButtons::Button ListButtons::ButtonAt(int x, int y) const {
-  const auto found = std::ranges::find_if(
-      buttons_, [&](const Placed& placed) { return Holds(placed.area, x, y); });
+  const auto found =
+      std::ranges::find_if(buttons_, [&](const Placed& placed) { return placed.area.Holds(x, y); });
   return found == buttons_.end() ? kNoButton : found->button;
 }
 

@@ -84,7 +84,7 @@ Panel::Action Panel::Click(int x, int y, bool right) {
 
   // The picture may be older than the settings: several clicks can come between two frames.
   const auto hit =
-      std::ranges::find_if(canvas_.hits, [&](const Hit& h) { return Holds(h.area, x, y); });
+      std::ranges::find_if(canvas_.hits, [&](const Hit& h) { return h.area.Holds(x, y); });
   if (hit == canvas_.hits.end() || was_choosing != (hit->control == Control::kTemplateEntry)) {
     return kNone;
   }

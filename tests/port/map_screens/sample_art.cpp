@@ -72,7 +72,7 @@ class SampleArtTest : public testing::TestWithParam<std::string> {
     }
     for (const Hit& hit : canvas.hits) {
       const auto on_it = [&](const Label& label) {
-        return Holds(hit.area, label.area.left, label.area.top);
+        return hit.area.Holds(label.area.left, label.area.top);
       };
       EXPECT_TRUE(std::ranges::any_of(canvas.labels, on_it))
           << "a hit on nothing at " << hit.area.left << ", " << hit.area.top;

@@ -1,0 +1,79 @@
+// Tells how saved games follow the player to other devices.
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "base/utf8.h"
+#include "platform/host_process.h"
+#include "port/folders.h"
+#include "port/language/ui_text.h"
+#include "port/menu/host.h"
+#include "port/save_sync/config.h"
+
+namespace qv::menu {
+namespace {
+
+using app_ui::Ui;
+
+constexpr int kWidth = 560;
+
+constexpr char kHelp[] =
+    "Saved games sync\n\n"
+    "Your saves are kept in step with the folder ~/KESTRUNE (made at the first start): file by "
+    "file, the newer copy wins, nothing is deleted. Carry that folder to your other devices with a "
+    "sync tool:\n\n"
+    "• Syncthing: share ~/KESTRUNE with your other devices. On them, point Kestrune's sync at the "
+    "shared folder.\n\n"
+    "• A cloud (Google Drive, Dropbox, OneDrive…) through rclone: set the remote up once with "
+    "`rclone config`, then put the line  rclone=<remote>:KESTRUNE  into "
+    "~/.local/share/Kestrune/sync.conf. The game brings newer saves down and sends its own up.\n\n"
+    "In sync.conf, folder=<path> syncs another folder instead; a line  off  stops the sync.\n\n"
+    "Click to close.\n";
+// Every translation has these as they are.
+constexpr char kSampleFolder[] = "~/KESTRUNE", kRcloneLine[] = "rclone=<remote>";
+constexpr char kSettingsFile[] = "sync.conf";
+
+std::string FromHome(const std::string& path) {
+  const std::string home = recomp::platform::Variable("HOME");
+  return !home.empty() && path.starts_with(home + "/") ? "~" + path.substr(home.size()) : path;
+}
+
+// Lines break only at spaces, so a path that is wider than the panel needs breaks of its own. A
+// character of the sentence may follow it.
+std::string Broken(Ui& ui, std::string_view path) {
+  std::string lines, line;
+  for (size_t start = 0, end = 0; start < path.size(); start = end) {
+    utf8::Next(path, end);
+    const std::string letter(path.substr(start, end - start));
+    if (ui.TextWidth(line + letter + ",") > ui.right() - ui.left()) {
+      lines += std::exchange(line, {}) + '\n';
+    }
+    line += letter;
+  }
+  return lines + line;
+}
+
+// This build cannot run rclone.
+std::string WithoutRclone(std::string help) {
+  constexpr std::string_view kBreak = "\n\n";
+  const size_t line = help.find(kRcloneLine), start = help.rfind(kBreak, line);
+  if (line != help.npos && start != help.npos) help.erase(start, help.find(kBreak, line) - start);
+  return help;
+}
+
+}  // namespace
+
+void ShowSyncHelp() {
+  const std::string chosen = ReadSyncConfig(PlayerFolder()).folder;
+  const std::string folder = FromHome(chosen.empty() ? DefaultSyncFolder() : chosen);
+  const std::string settings = FromHome(PlayerFolder() + "/" + kSettingsFile);
+  TheHost().Open(kWidth, [=](Ui& ui) {
+    std::string help = WithoutRclone(ui.T(kHelp));
+    help = WithRealValue(help, kSettingsFile, Broken(ui, settings));
+    help = WithRealValue(help, kSampleFolder, Broken(ui, folder));
+    ui.Anywhere(ShowSettings);
+    ui.Paragraph(help, /*centred=*/false);
+  });
+}
+
+}  // namespace qv::menu

@@ -1,0 +1,64 @@
+// Follows the check for a newer release, and its download.
+#include <string>
+
+#include "platform/desktop.h"
+#include "port/language/ui_text.h"
+#include "port/menu/host.h"
+#include "port/updates/version.h"
+
+namespace qv::menu {
+namespace {
+
+using app_ui::ButtonList;
+using app_ui::Ui;
+
+constexpr char kDownloaded[] =
+    "Downloaded into Downloads (kestrune-v<version>-linux-x86_64.tar.gz).\n"
+    "Quit the game and unpack it over the old one.";
+constexpr char kSampleName[] = "kestrune-v<version>-linux-x86_64.tar.gz";
+
+ButtonList OfferOf(const Ui& ui, const Update& newer) {
+  ButtonList buttons = {
+      {ui.T("What's new"), [page = newer.page] { recomp::platform::OpenOnDesktop(page); }},
+      {ui.T("Later"), ShowSettings}};
+  if (!newer.file.url.empty()) {
+    buttons.emplace(buttons.begin(), ui.T("Download"), [newer] { DownloadUpdate(newer); });
+  }
+  return buttons;
+}
+
+void LayOutUpdate(Ui& ui) {
+  const Update& update = TheHost().update();
+  const ButtonList ok = {{"OK", ShowSettings}};
+  const auto say = [&](const char* title, const std::string& text, const ButtonList& buttons) {
+    ui.Title(ui.T(title));
+    ui.Paragraph(text, /*centred=*/true);
+    if (!buttons.empty()) ui.Buttons(buttons);
+  };
+  switch (update.state) {
+    case Update::kChecking:
+      return say("Updates", ui.T("Checking GitHub for a new version…"),
+                 {{ui.T("Cancel"), ShowSettings}});
+    case Update::kLatest:
+      return say("Up to date", TrIn(ui.lang(), "You have the latest version: {1}.", {kVersion}),
+                 ok);
+    case Update::kNewer:
+      return say("A new version",
+                 TrIn(ui.lang(), "Kestrune {1} (you have {2})", {update.tag, kVersion}),
+                 OfferOf(ui, update));
+    case Update::kDownloading:
+      return say("Updates", ui.T("Downloading the new version…"), {});
+    case Update::kDone:
+      return say("Updates", WithRealValue(ui.T(kDownloaded), kSampleName, update.saved_as), ok);
+    case Update::kFailed:
+      return say("Updates", ui.T("Could not reach GitHub. Try again later."), ok);
+  }
+}
+
+}  // namespace
+
+void ShowUpdate() {
+  TheHost().Open(kUsualWidth, LayOutUpdate);
+}
+
+}  // namespace qv::menu

@@ -1,0 +1,63 @@
+#include "port/ui/shapes.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qv::app_ui {
+namespace {
+
+using random_map::Image;
+using recomp::gfx::PointF;
+
+float DistanceToSegment(PointF point, PointF from, PointF to) {
+  const float dx = to.x - from.x, dy = to.y - from.y;
+  const float px = point.x - from.x, py = point.y - from.y;
+  const float along =
+      std::clamp((px * dx + py * dy) / std::max(dx * dx + dy * dy, 1e-6f), 0.0f, 1.0f);
+  return std::hypot(px - along * dx, py - along * dy);
+}
+
+uint32_t Covered(uint32_t below, uint32_t color, uint32_t cover) {
+  uint32_t mixed = 0xFF000000;
+  for (const int shift : {16, 8, 0}) {
+    mixed |= (cover * (color >> shift & 0xFF) + (255 - cover) * (below >> shift & 0xFF)) / 255
+             << shift;
+  }
+  return mixed;
+}
+
+}  // namespace
+
+void DrawOutline(Image& canvas, const recomp::gfx::Rect& rect, uint32_t color) {
+  canvas.Fill(rect.left, rect.top, rect.width(), 1, color);
+  canvas.Fill(rect.left, rect.bottom - 1, rect.width(), 1, color);
+  canvas.Fill(rect.left, rect.top, 1, rect.height(), color);
+  canvas.Fill(rect.right - 1, rect.top, 1, rect.height(), color);
+}
+
+void DrawArrow(Image& canvas, int cx, int cy, uint32_t color) {
+  constexpr int kRows = 5;
+  for (int row = 0; row < kRows; ++row) {
+    const int half = kRows - row;
+    canvas.Fill(cx - half, cy - kRows / 2 + row, 2 * half + 1, 1, color);
+  }
+}
+
+void DrawLine(Image& canvas, PointF from, PointF to, float thickness, uint32_t color) {
+  const auto first = [=](float a, float b) {
+    return static_cast<int>(std::floor(std::min(a, b) - thickness));
+  };
+  const auto last = [=](float a, float b) {
+    return static_cast<int>(std::ceil(std::max(a, b) + thickness));
+  };
+  for (int y = first(from.y, to.y); y <= last(from.y, to.y); ++y) {
+    for (int x = first(from.x, to.x); x <= last(from.x, to.x); ++x) {
+      const PointF centre = {static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
+      const float cover = std::min(thickness / 2 - DistanceToSegment(centre, from, to) + 0.5f, 1.f);
+      if (cover <= 0 || !canvas.Holds(x, y)) continue;
+      canvas.At(x, y) = Covered(canvas.At(x, y), color, static_cast<uint32_t>(cover * 255 + 0.5f));
+    }
+  }
+}
+
+}  // namespace qv::app_ui

@@ -1,0 +1,21 @@
+// Plain shapes for our panels. Nothing here writes outside the canvas.
+#pragma once
+
+#include <cstdint>
+
+#include "game_data/image.h"
+#include "gfx/geometry.h"
+
+namespace qv::app_ui {
+
+// The rectangle's outermost pixels.
+void DrawOutline(random_map::Image& canvas, const recomp::gfx::Rect& rect, uint32_t color);
+
+// A triangle that points down, eleven pixels wide.
+void DrawArrow(random_map::Image& canvas, int cx, int cy, uint32_t color);
+
+// With smooth edges and round ends. What it touches becomes opaque.
+void DrawLine(random_map::Image& canvas, recomp::gfx::PointF from, recomp::gfx::PointF to,
+              float thickness, uint32_t color);
+
+}  // namespace qv::app_ui
