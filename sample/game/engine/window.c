@@ -62,11 +62,17 @@ void Close(void* window) {
   InsertBefore(closed, window);
 }
 
-void CloseChildren(Window* window) {
-  for (Node *node = window->children->next, *next; node != window->children; node = next) {
-    next = node->next;
-    if (!((Window*)node->item)->floats) Close(node->item);
+static Window* UppermostChild(const Window* window) {
+  Window* uppermost = NULL;
+  FOR_EACH(node, window->children) {
+    if (!((Window*)node->item)->floats) uppermost = node->item;
   }
+  return uppermost;
+}
+
+// The end of one may close others, so the list is searched anew each time.
+void CloseChildren(Window* window) {
+  for (Window* child; (child = UppermostChild(window));) Close(child);
 }
 
 static void FreeAll(Node* windows) {
@@ -129,18 +135,26 @@ static BOOL Offer(Window* window, const Event* event) {
   return 0;
 }
 
+static void Release(Point at) {
+  Window* const window = pressed;
+  pressed = NULL;
+  Takes(window, &(Event){kRelease, at, 0});
+}
+
 void Deliver(const Event* event) {
-  if (pressed && (event->kind == kMove || event->kind == kRelease)) {
-    Window* const window = pressed;
-    if (event->kind == kRelease) pressed = NULL;
-    Takes(window, event);
-    return;
+  static const Point kNowhere = {-1, -1};
+  // Else a button could still be clicked under the dialog that a key has opened meanwhile.
+  if (pressed && (event->kind == kKeyDown || event->kind == kPress)) Release(kNowhere);
+
+  if (pressed && event->kind == kRelease) {
+    Release(event->at);
+  } else if (pressed && event->kind == kMove) {
+    Takes(pressed, event);
+  } else if (event->kind == kKeyUp) {
+    FOR_EACH(node, top_window->children) Offer(node->item, event);
+  } else if (UppermostChild(top_window)) {
+    Offer(UppermostChild(top_window), event);
   }
-  Window* uppermost = NULL;
-  FOR_EACH(node, top_window->children) {
-    if (!((Window*)node->item)->floats) uppermost = node->item;
-  }
-  if (uppermost) Offer(uppermost, event);
 }
 
 static void LogTree(const Window* window) {

@@ -61,7 +61,8 @@ extern Rect dirty_area;
 void PaintTree(Window* window, Canvas* canvas);
 
 // Only the uppermost screen or dialog gets input: the pointer's from the window under it upwards,
-// keys at all its windows until one takes them. The window that took a press gets what follows.
+// keys at all its windows until one takes them. The window that took a press gets what follows,
+// until the release or a key. That a key has come up is told to the screens below as well.
 void Deliver(const Event* event);
 
 // A line for each named window with its rectangle, so that tests can find what to click.

@@ -47,7 +47,7 @@ static void Drop(Row* row, int slot) {
 
 static BOOL Takes(Row* row, const Event* event) {
   const int slot = SlotAt(row, event->at);
-  if (event->kind == kPress && !row->dragging) {
+  if (event->kind == kPress) {
     row->held = slot != kNone && row->army->slots[slot] ? slot : kNone;
     return 1;
   }

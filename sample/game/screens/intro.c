@@ -48,7 +48,7 @@ static void METHOD Paint(Window* window, Canvas* canvas) {
 
 static BOOL Takes(Window* window, const Event* event) {
   (void)window;
-  intro.finished |= event->kind == kPress || event->kind == kKeyDown;
+  if (event->kind == kPress || event->kind == kKeyDown) OpenMainMenu();
   return 1;
 }
 

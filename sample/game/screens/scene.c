@@ -109,7 +109,7 @@ static void METHOD Turn(Mover* mover) {
 }
 
 static BOOL Takes(Window* window, const Event* event) {
-  if (event->kind == kRelease || event->kind == kKeyDown) Close(window);
+  if (event->kind == kPress || event->kind == kKeyDown) Close(window);
   return 1;
 }
 

@@ -62,6 +62,7 @@ static BOOL ReadLand(Bytes map) {
   for (int row = 0; row <= size; ++row) {
     heights += levels * (Max(RowWidth(size, row - 1), RowWidth(size, row)) + 1);
   }
+  if ((DWORD)heights > map.size) return 0;
   const BYTE* const end = map.data + map.size - heights;
   for (const BYTE* tiles = map.data; tiles < end; ++tiles) {
     if (!ReadTiles(tiles, end, size, levels, 0)) continue;

@@ -106,7 +106,8 @@ BOOL LoadGame(const char* name) {
   Print(path, "games\\%s.qvs", name);
   const Bytes file = ReadWhole(path);
   const SavedGame* const saved = (const SavedGame*)file.data;
-  const BOOL loaded = file.size == sizeof *saved && LoadLand(saved->map);
+  const BOOL loaded = file.size == sizeof *saved && saved->map[sizeof saved->map - 1] == 0 &&
+                      LoadLand(saved->map) && Holds(Sized(0, 0, land.size, land.size), saved->cell);
   if (loaded) {
     Muster(&journey.army, saved->contents);
     journey.days = saved->days;
