@@ -2,11 +2,16 @@
 // test's own SDL and the programs that it starts (xdotool among them) use it.
 #pragma once
 
+#include <fcntl.h>
 #include <stdlib.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <cstring>
+#include <filesystem>
 #include <optional>
+#include <span>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -28,16 +33,17 @@ struct Screenshot {
 
 class Display {
  public:
-  explicit Display(int w = 1280, int h = 1024)
+  explicit Display(int w = 1280, int h = 1024, const std::string& server_options = "")
       : w_(w),
         h_(h),
         server_("Xvfb -displayfd 1 -screen 0 " + std::to_string(w) + "x" + std::to_string(h) +
-                "x24 -nolisten tcp -noreset -fbdir '" + folder_.path().string() + "' >'" +
-                folder_ / "number" + "' 2>/dev/null") {
+                "x24 " + server_options + " -nolisten tcp -noreset -fbdir '" +
+                folder_.path().string() + "' >'" + folder_ / "number" + "' 2>/dev/null") {
     std::string number;
     if (!WaitUntil([&] { return (number = Contents(folder_ / "number")).ends_with('\n'); })) {
       throw std::runtime_error("no virtual display could be started");
     }
+    MapScreen();
     number.pop_back();
     name_ = ":" + number;
     ::setenv("DISPLAY", name_.c_str(), 1);
@@ -53,6 +59,7 @@ class Display {
     ::setenv("MESA_SHADER_CACHE_DIR", cache.c_str(), 1);
   }
   ~Display() {
+    ::munmap(screen_.data(), screen_.size());
     window_manager_.reset();
     server_.Signal(SIGTERM);  // so that it takes its socket along
     server_.Wait();
@@ -71,13 +78,16 @@ class Display {
     }
   }
 
-  // What the screen shows. The server keeps it in a file, whose last bytes are the pixels.
+  // What the screen shows. To wait for a few pixels, ask for those: that copies nothing.
   Screenshot Capture() const {
-    const std::string file = Contents(ScreenFile());
     Screenshot shot{w_, h_, std::vector<uint32_t>(static_cast<size_t>(w_) * h_)};
-    const size_t size = 4 * shot.argb.size();
-    std::memcpy(shot.argb.data(), &file.at(file.size() - size), size);
+    std::memcpy(shot.argb.data(), Pixel(0, 0), sizeof(uint32_t) * shot.argb.size());
     return shot;
+  }
+  uint32_t Rgb(int x, int y) const {
+    uint32_t argb = 0;
+    std::memcpy(&argb, Pixel(x, y), sizeof argb);
+    return argb & 0xFFFFFF;
   }
 
   // The same as a picture file, to look at.
@@ -88,11 +98,26 @@ class Display {
  private:
   std::string ScreenFile() const { return folder_ / "Xvfb_screen0"; }
 
+  // The server keeps the screen in a file, whose last bytes are the pixels.
+  void MapScreen() {
+    const size_t size = std::filesystem::file_size(ScreenFile());
+    const int file = ::open(ScreenFile().c_str(), O_RDONLY | O_CLOEXEC);
+    void* const bytes = ::mmap(nullptr, size, PROT_READ, MAP_SHARED, file, 0);
+    ::close(file);
+    if (bytes == MAP_FAILED) throw std::runtime_error("the display's screen cannot be read");
+    screen_ = {static_cast<char*>(bytes), size};
+  }
+  const char* Pixel(int x, int y) const {
+    if (x < 0 || x >= w_ || y < 0 || y >= h_) throw std::out_of_range("not on the display");
+    return screen_.last(sizeof(uint32_t) * ((h_ - y) * w_ - x)).data();
+  }
+
   const int w_, h_;
   const TempFolder folder_;
   Child server_;
   std::optional<Child> window_manager_;
   std::string name_;
+  std::span<char> screen_;
 };
 
 }  // namespace recomp::test

@@ -3,7 +3,11 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iomanip>
 #include <iostream>
+#include <iterator>
 #include <sstream>
 
 #include "file_contents.h"
@@ -15,10 +19,12 @@ namespace {
 
 using std::to_string;
 
-size_t Count(const std::string& text, const std::string& part) {
-  size_t count = 0;
-  for (size_t at = 0; (at = text.find(part, at)) != text.npos; at += part.size()) ++count;
-  return count;
+// No key repeats because the machine was too busy to lift it, and no OpenGL has to be loaded.
+constexpr char kServerOptions[] = "-r -extension GLX";
+
+std::filesystem::path Program() {
+  const char* const other = std::getenv("KESTRUNE_PROGRAM");
+  return std::filesystem::absolute(other ? other : KESTRUNE);
 }
 
 // Where a pixel of the frame lies on a display that it is fitted into.
@@ -26,6 +32,10 @@ Point Fitted(Point at, Point frame, Point display) {
   const double scale = std::min(1.0 * display.x / frame.x, 1.0 * display.y / frame.y);
   return {static_cast<int>((display.x - frame.x * scale) / 2 + (at.x + 0.5) * scale),
           static_cast<int>((display.y - frame.y * scale) / 2 + (at.y + 0.5) * scale)};
+}
+
+std::string MouseMove(Point place) {
+  return "mousemove " + to_string(place.x) + " " + to_string(place.y);
 }
 
 }  // namespace
@@ -52,12 +62,15 @@ Session::Session(int display_w, int display_h)
                 {"SDL_RENDER_DRIVER", "software"},
                 {"SDL_FRAMEBUFFER_ACCELERATION", "0"},
                 {"SDL_VIDEO_DRIVER", "x11"},
-                {"SDL_AUDIO_DRIVER", "dummy"}},
+                {"SDL_AUDIO_DRIVER", "dummy"},
+                {"LP_NUM_THREADS", "2"}},
       display_size_{display_w, display_h},
-      display_(display_w, display_h) {
+      display_(display_w, display_h, kServerOptions),
+      game_folder_(Program().replace_filename("sample")) {
   display_.StartWindowManager();
   for (const char* handed_on :
-       {"PATH", "VK_ICD_FILENAMES", "QV_TEST_LAN_PORT", "ASAN_OPTIONS", "TSAN_OPTIONS"}) {
+       {"PATH", "VK_ICD_FILENAMES", "MESA_SHADER_CACHE_DIR", "QV_TEST_LAN_PORT", "ASAN_OPTIONS",
+        "UBSAN_OPTIONS", "TSAN_OPTIONS"}) {
     if (const char* value = std::getenv(handed_on)) variables[handed_on] = value;
   }
 }
@@ -69,20 +82,23 @@ Session::~Session() {
 }
 
 void Session::PlayACopy() {
-  game_folder_ = home_ / "Varnholt";
-  std::filesystem::copy(SAMPLE_TITLE, game_folder_, std::filesystem::copy_options::recursive);
+  const std::string copy = home_ / "Varnholt";
+  std::filesystem::copy(game_folder_, copy, std::filesystem::copy_options::recursive);
+  game_folder_ = copy;
 }
 
 void Session::Start(Kind kind) {
   program_.reset();
   kind_ = kind;
+  log_.clear();
   seen_ = 0;
   std::filesystem::remove(home_ / "terminal");
   std::filesystem::remove(player_folder() + "/logs/qv.log");
   std::string command = "env -i HOME='" + home_.path().string() + "' DISPLAY=" + display_.name();
   for (const auto& [name, value] : variables) command += " " + name + "='" + value + "'";
-  command += kind == Kind::kBare ? " QV_GAME_DIR='" + game_folder_ + "' '" KESTRUNE "'"
-                                 : " '" KESTRUNE "' --game-dir '" + game_folder_ + "'";
+  const std::string program = " '" + Program().string() + "'", game = "'" + game_folder_ + "'";
+  command +=
+      kind == Kind::kBare ? " QV_GAME_DIR=" + game + program : program + " --game-dir " + game;
   program_.emplace(command + " >'" + home_ / "terminal" + "' 2>&1");
   ASSERT_TRUE(Logs("title: display mode"));
 
@@ -112,15 +128,21 @@ std::string Session::overlay() const {
                               : player_folder() + "/data/qv/install";
 }
 
+const std::string& Session::LogSoFar() const {
+  std::ifstream file(kind_ == Kind::kBare ? home_ / "terminal" : player_folder() + "/logs/qv.log");
+  file.seekg(static_cast<std::streamoff>(log_.size()));
+  return log_.append(std::istreambuf_iterator<char>(file), {});
+}
+
 std::string Session::Log() const {
-  return Contents(kind_ == Kind::kBare ? home_ / "terminal" : player_folder() + "/logs/qv.log");
+  return LogSoFar();
 }
 
 testing::AssertionResult Session::Logs(const std::string& text) {
   size_t at = std::string::npos;
   WaitUntil([&] {
     const bool running = program_->Running();
-    return (at = Log().find(text, seen_)) != std::string::npos || !running;
+    return (at = LogSoFar().find(text, seen_)) != std::string::npos || !running;
   });
   if (at == std::string::npos)
     return testing::AssertionFailure() << "the log has no \"" << text << '"';
@@ -129,28 +151,35 @@ testing::AssertionResult Session::Logs(const std::string& text) {
 }
 
 std::string Session::RestOfLine() {
-  std::string log;
-  WaitUntil([&] { return (log = Log()).find('\n', seen_) != log.npos || !program_->Running(); });
-  return log.substr(seen_, log.find('\n', seen_) - seen_);
+  WaitUntil([&] { return LogSoFar().find('\n', seen_) != log_.npos || !program_->Running(); });
+  return log_.substr(seen_, log_.find('\n', seen_) - seen_);
+}
+
+std::map<std::string, Box> Session::Windows() {
+  const size_t begin = LogSoFar().size();
+  Key("F9");
+  WaitUntil([&] {
+    return LogSoFar().find("those are all windows", begin) != log_.npos || !program_->Running();
+  });
+
+  // Of several with one name, the uppermost stays.
+  const std::string head = "title: window ";
+  std::map<std::string, Box> windows;
+  for (size_t at = begin; (at = log_.find(head, at)) != log_.npos;) {
+    at += head.size();
+    std::string name;
+    Box box;
+    std::istringstream(log_.substr(at, log_.find('\n', at) - at)) >> std::quoted(name) >> box.l >>
+        box.t >> box.r >> box.b;
+    windows[name] = box;
+  }
+  return windows;
 }
 
 Box Session::Window(const std::string& name) {
-  const std::string end = "those are all windows";
-  std::string log = Log();
-  const size_t begin = log.size(), lists = Count(log, end);
-  Key("F9");
-  WaitUntil([&] { return Count(log = Log(), end) > lists || !program_->Running(); });
-
-  // Of several with one name, the uppermost.
-  const std::string head = "window \"" + name + "\"";
-  const size_t at = log.rfind(head);
-  Box box;
-  if (at == log.npos || at < begin) {
-    ADD_FAILURE() << "there is no " << head;
-  } else {
-    std::istringstream(log.substr(at + head.size())) >> box.l >> box.t >> box.r >> box.b;
-  }
-  return box;
+  std::map<std::string, Box> windows = Windows();
+  EXPECT_TRUE(windows.contains(name)) << "there is no window \"" << name << '"';
+  return windows[name];
 }
 
 void Session::Xdotool(const std::string& arguments) {
@@ -163,17 +192,15 @@ void Session::Key(const std::string& keys) {
 }
 
 void Session::MoveTo(Point at) {
-  const Point place = OnDisplay(at);
-  Xdotool("mousemove " + to_string(place.x) + " " + to_string(place.y));
+  Xdotool(MouseMove(OnDisplay(at)));
 }
 
 void Session::Click(Point at) {
-  MoveTo(at);
-  Xdotool("click --delay 0 1");
+  Xdotool(MouseMove(OnDisplay(at)) + " click --delay 0 1");
 }
 
 Point Session::FrameSize() const {
-  const std::string log = Log();
+  const std::string& log = LogSoFar();
   Point size = display_size_;
   if (const size_t at = log.rfind("title: display mode"); at != log.npos) {
     std::sscanf(&log[at], "title: display mode %d x %d", &size.x, &size.y);
@@ -189,7 +216,7 @@ testing::AssertionResult Session::Shows(Point at, uint32_t rgb) {
   uint32_t seen = 0;
   WaitUntil([&] {
     const Point place = OnDisplay(at);
-    return Near(seen = display_.Capture().Rgb(place.x, place.y), rgb) || !program_->Running();
+    return Near(seen = display_.Rgb(place.x, place.y), rgb) || !program_->Running();
   });
   if (Near(seen, rgb)) return testing::AssertionSuccess();
   return testing::AssertionFailure()
@@ -197,13 +224,12 @@ testing::AssertionResult Session::Shows(Point at, uint32_t rgb) {
 }
 
 std::optional<Box> Session::Find(uint32_t rgb, const Box& within) const {
-  const Screenshot shot = display_.Capture();
   const Point frame = FrameSize();
   std::optional<Box> found;
   for (int y = within.t; y < within.b; ++y) {
     for (int x = within.l; x < within.r; ++x) {
       const Point place = Fitted({x, y}, frame, display_size_);
-      if (!Near(shot.Rgb(place.x, place.y), rgb)) continue;
+      if (!Near(display_.Rgb(place.x, place.y), rgb)) continue;
       const Box old = found.value_or(Box{x, y, x, y});
       found = Box{std::min(old.l, x), old.t, std::max(old.r, x + 1), y + 1};
     }

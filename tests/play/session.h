@@ -7,7 +7,8 @@
 //   game.Click("Town");
 //   EXPECT_TRUE(game.Logs("town of life"));
 //
-// With KESTRUNE_SHOTS set to a folder, Keep leaves pictures there to look at.
+// With KESTRUNE_SHOTS set to a folder, Keep leaves pictures there to look at. KESTRUNE_PROGRAM
+// names another build's executable to be played, with the title that was built beside it.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -76,6 +77,7 @@ class Session {
 
   // The title's windows by their names. Like all places here, in the pixels of its frame.
   Box Window(const std::string& name);
+  std::map<std::string, Box> Windows();  // none when the title does not answer
 
   void Key(const std::string& keys);  // as xdotool names them; several with blanks between
   void MoveTo(Point at);
@@ -97,14 +99,16 @@ class Session {
 
  private:
   Point FrameSize() const;
+  const std::string& LogSoFar() const;
 
   const Point display_size_;
   Display display_;
   const TempFolder home_;
-  std::string game_folder_ = SAMPLE_TITLE;
+  std::string game_folder_;
   Kind kind_ = Kind::kAsPlayer;
   std::optional<Child> program_;
-  size_t seen_ = 0;  // of the log
+  mutable std::string log_;  // as far as it has been read
+  size_t seen_ = 0;          // of that
 };
 
 }  // namespace recomp::test

@@ -139,7 +139,7 @@ TEST_P(Title, TurnsACubeAndGoesBackToItsMenu) {
   EXPECT_TRUE(game.Shows({20, 20}, kFog));
   if (GetParam() == std::string("gpu")) {
     // Its top is lit, and only the depth test keeps its dark back from being drawn over that.
-    const auto top = [&] { return game.display().Capture().Rgb(512, 260); };
+    const auto top = [&] { return game.display().Rgb(512, 260); };
     const auto lit = [](uint32_t rgb) { return rgb >> 16 > 0x80; };
     EXPECT_TRUE(WaitUntil([&] { return lit(top()); }));
     Keep("scene");
@@ -169,15 +169,61 @@ TEST(TitleSound, PlaysMusicInItsMenu) {
   }));
 }
 
+// The title heeds only the order of its input, so a script that is due all at once plays the same
+// on any machine.
 TEST(TitleScript, PlaysWithoutAnybodyAtTheMachine) {
   const TempFolder folder;
   PutContents(folder / "script",
-              "0.5 key Space\n1 key N\n1.2 key Return\n1.4 pointer 380 384\n1.6 click\n");
+              "0 key Space 0\n0 key N 0\n0 key Return 0\n0 pointer 380 384\n0 click\n");
   Session game;
   game.variables["QV_TEST_INPUT"] = folder / "script";
   game.Start(kBare);
   const Point start = LoggedPoint(game, "the army at ");
   EXPECT_EQ(LoggedPoint(game, "the army stands at "), (Point{start.x + 2, start.y}));
+}
+
+TEST(TitleInput, AKeyEndsAClickOrADragThatHasBegun) {
+  Session game;
+  game.Start(kBare);
+  game.NewGame();
+  game.MoveTo(game.Window("Battle").middle());
+  game.Xdotool("mousedown 1 key o mouseup 1");
+  EXPECT_FALSE(game.Windows().contains("battle"));
+  game.Key("Escape");
+
+  game.MoveTo(game.Window("slot 0").middle());
+  game.Xdotool("mousedown 1");
+  game.MoveTo(game.Window("slot 5").middle());
+  ASSERT_TRUE(game.Windows().contains("dragged"));
+  game.Xdotool("key m mouseup 1");
+  const auto windows = game.Windows();
+  EXPECT_TRUE(windows.contains("main menu") && windows.contains("pointer"));
+  EXPECT_FALSE(windows.contains("dragged"));
+}
+
+TEST(TitleInput, StopsScrollingUnderADialog) {
+  Session game;
+  game.Start(kBare);
+  game.NewGame();
+  game.Xdotool("keydown Right key o keyup Right");
+  EXPECT_TRUE(game.Logs("the view begins at"));
+}
+
+TEST(TitleSaving, RefusesDamagedGames) {
+  constexpr size_t kEndOfMap = 259, kTopOfColumn = 263;
+  Session game;
+  game.Start(kBare);
+  game.NewGame();
+  const std::string sound = game.Save("a");
+  const auto with_byte = [&](size_t at) { return std::string(sound).replace(at, 1, "x"); };
+  game.Key("m F3 a");
+  for (const std::string& damaged :
+       {sound.substr(1), with_byte(0), with_byte(kEndOfMap), with_byte(kTopOfColumn)}) {
+    PutContents(game.overlay() + "/games/a.qvs", damaged);
+    game.Key("Return");
+    ASSERT_TRUE(game.Windows().contains("Load a game"));
+    EXPECT_TRUE(game.Logs("could not load"));
+  }
 }
 
 TEST(TitleLan, TwoPlayersSeeEachOtherWalk) {
