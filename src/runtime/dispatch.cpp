@@ -1,5 +1,7 @@
 #include "runtime/dispatch.h"
 
+#include <cstdlib>
+#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -18,9 +20,13 @@ namespace {
 // The translated functions of one image's code section, one entry for each of its bytes, so that a
 // guest branch costs a subtraction, a comparison and a load.
 struct CodeRange {
+  struct Free {
+    void operator()(GuestFn* table) const { std::free(table); }
+  };
+
   gaddr lo = 0;
   uint64_t size = 0;
-  std::vector<GuestFn> table;
+  std::unique_ptr<GuestFn[], Free> table;
 
   bool Holds(gaddr va) const { return va - lo < size; }
 };
@@ -45,7 +51,9 @@ CodeRange CodeOf(const PeImage& image) {
     code.lo = section.va;
     code.size = section.vsize;
   }
-  code.table.resize(code.size);
+  // Tens of megabytes. From calloc, the pages without a function are never touched.
+  code.table.reset(static_cast<GuestFn*>(std::calloc(code.size, sizeof(GuestFn))));
+  if (!code.table && code.size > 0) FatalF("no memory for the table of functions");
   for (uint32_t i = 0; i < g_lifted_count; ++i) {
     if (code.Holds(g_lifted[i].va)) code.table[g_lifted[i].va - code.lo] = g_lifted[i].fn;
   }
