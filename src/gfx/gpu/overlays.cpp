@@ -8,6 +8,9 @@
 namespace recomp::gfx::gpu {
 namespace {
 
+// Of an output pixel. A picture that ends with the frame may pass the edge by a rounding error.
+constexpr float kEdgeSlack = 1.f / 64;
+
 bool Holds(const std::vector<uint32_t>& pixels, int w, int h) {
   return w > 0 && h > 0 && pixels.size() >= static_cast<size_t>(w) * h;
 }
@@ -117,8 +120,10 @@ void GpuDevice::DrawPicture(const Canvas& canvas, present_state::PictureSlot slo
   }
   const SDL_GPUViewport where = OnOutput(rect, front_.Bounds(), zoomed);
   const SDL_GPUViewport output = ViewportOf(canvas.bounds);
-  if (where.x < 0 || where.y < 0 || where.x + where.w > output.w || where.y + where.h > output.h)
+  if (where.x < 0 || where.y < 0 || where.x + where.w > output.w + kEdgeSlack ||
+      where.y + where.h > output.h + kEdgeSlack) {
     return;
+  }
 
   const bool smooth = slot != present_state::kCursor;
   SDL_GPURenderPass* render = BeginPass(canvas, SDL_GPU_LOADOP_LOAD);

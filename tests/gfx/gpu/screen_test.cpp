@@ -199,6 +199,15 @@ TEST_F(GpuScreen, PicturesAreCutOutAndStackedBadgeNoticeCursor) {
   EXPECT_TRUE(Shows({0, 0, 40, 40}, expected));
 }
 
+// In single precision 21 * (44 / 21) is more than 44.
+TEST_F(GpuScreen, APictureAsLargeAsTheFrameIsDrawn) {
+  Start(21, 21, 44, 44);
+  const Pixels badge(21 * 21, kGreen);
+  SetPresentBadge(badge.data(), 21, 21), SetPresentBadgePos(0, 0, true);
+  device().PresentFront();
+  EXPECT_TRUE(Shows({0, 0, 44, 44}, kGreen));
+}
+
 TEST_F(GpuScreen, RequestsAndTheKeyChangeTheFilter) {
   static std::string heard;
   heard.clear();
