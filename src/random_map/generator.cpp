@@ -15,8 +15,6 @@ namespace {
 
 constexpr int32_t kAttempts = 10;
 constexpr uint32_t kAttemptSeedStep = 7919;
-constexpr int32_t kMinPlayers = 2;
-constexpr int32_t kMaxPlayers = 6;
 constexpr int32_t kMinSize = kMapSizes[0];
 constexpr int32_t kMaxSize = std::end(kMapSizes)[-1];
 

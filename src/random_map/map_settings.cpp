@@ -14,8 +14,8 @@
 namespace qv::random_map {
 namespace {
 
-constexpr std::string_view kColours[] = {"red", "blue", "green", "orange", "purple", "teal"};
-constexpr size_t kMaxPlayers = std::size(kColours);
+constexpr std::string_view kColours[kMaxPlayers] = {"red",    "blue",   "green",
+                                                    "orange", "purple", "teal"};
 
 constexpr std::string_view kSeed = "seed ";
 constexpr std::string_view kComputers = ", computers ";
@@ -114,7 +114,7 @@ bool ReadRules(std::span<const uint8_t> payload, MapSetup& setup, std::string& d
   setup.underground = in.U8() == 2;
   in.Skip(4);
   const size_t n = in.U8();
-  if (n < 2 || n > kMaxPlayers || in.Left() < n * kPlayerRecord) return false;
+  if (n < kMinPlayers || n > kMaxPlayers || in.Left() < n * kPlayerRecord) return false;
   for (size_t i = 0; i < n; ++i) {
     PlayerSetup& player = setup.players.emplace_back();
     in.Skip(1);
@@ -229,7 +229,7 @@ std::string DescribeSetup(const Catalog& catalog, const MapSetup& setup) {
   text += std::to_string(kGeneratorVersion) + ".";
 
   separator = kStartingHeroes;
-  for (size_t i = 0; i < std::min(setup.players.size(), kMaxPlayers); ++i) {
+  for (size_t i = 0; i < std::min(setup.players.size(), std::size(kColours)); ++i) {
     text += separator;
     text += kColours[i];
     text += ' ';

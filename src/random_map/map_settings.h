@@ -15,6 +15,7 @@ class Catalog;
 enum Faction : uint32_t { kLife, kOrder, kDeath, kChaos, kNature, kMight, kFactionCount };
 
 inline constexpr int32_t kMapSizes[] = {76, 152, 228, 304};
+inline constexpr int32_t kMinPlayers = 2, kMaxPlayers = 6;
 
 // Raised whenever the same settings would give another map than before.
 inline constexpr int32_t kGeneratorVersion = 3;

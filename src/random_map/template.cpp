@@ -12,7 +12,6 @@ namespace qv::random_map {
 namespace {
 
 constexpr size_t kMaxZones = 40;
-constexpr int kMaxPlayers = 6;
 
 // What is wrong with a line or a template, for the player who wrote it; empty when all is well.
 using Fault = std::string;
@@ -145,7 +144,7 @@ class Parser {
     cur_.max_players = dash == std::string_view::npos
                            ? cur_.min_players
                            : ascii::LeadingInt(words[0].substr(dash + 1));
-    if (cur_.min_players < 2 || cur_.max_players > kMaxPlayers ||
+    if (cur_.min_players < kMinPlayers || cur_.max_players > kMaxPlayers ||
         cur_.max_players < cur_.min_players) {
       return "players: 2 to 6";
     }

@@ -75,8 +75,9 @@ int Form::Humans() const {
 // Rows are added to or dropped from the end of their kind.
 void Form::Regroup(int humans, int computers) {
   std::vector<PlayerSetup> first, second;
-  for (const PlayerSetup& player : setup_.players)
+  for (const PlayerSetup& player : setup_.players) {
     (player.human ? first : second).push_back(player);
+  }
   first.resize(static_cast<size_t>(humans), {.human = true});
   second.resize(static_cast<size_t>(computers));
   setup_.players = std::move(first);
@@ -90,11 +91,11 @@ void Form::FitRandomRows() {
   if (setup_.random_humans && setup_.random_computers) {
     Regroup(1, 1);
   } else if (setup_.random_humans) {
-    const int computers = std::min(rows() - Humans(), kMostPlayers - 1);
-    Regroup(kMostPlayers - computers, computers);
+    const int computers = std::min(rows() - Humans(), kMaxPlayers - 1);
+    Regroup(kMaxPlayers - computers, computers);
   } else if (setup_.random_computers) {
-    const int humans = std::clamp(Humans(), 1, kMostPlayers);
-    Regroup(humans, kMostPlayers - humans);
+    const int humans = std::clamp(Humans(), 1, kMaxPlayers);
+    Regroup(humans, kMaxPlayers - humans);
   }
 }
 
@@ -120,20 +121,20 @@ void Form::ChooseRandomPlayers() {
 Form::Range Form::Counts() const {
   const int humans = Humans(), computers = rows() - humans;
   if (setup_.random_humans && setup_.random_computers) {
-    return {1, kMostPlayers - 1, 1, kMostPlayers - 1};
+    return {1, kMaxPlayers - 1, 1, kMaxPlayers - 1};
   }
   if (setup_.random_humans) {
-    return {computers == 0 ? kFewestPlayers : 1, kMostPlayers - computers, computers, computers};
+    return {computers == 0 ? kMinPlayers : 1, kMaxPlayers - computers, computers, computers};
   }
   if (setup_.random_computers) {
-    return {humans, humans, std::max(kFewestPlayers - humans, 0), kMostPlayers - humans};
+    return {humans, humans, std::max(kMinPlayers - humans, 0), kMaxPlayers - humans};
   }
   return {humans, humans, computers, computers};
 }
 
 bool Form::OffersWho(int row) const {
   if (setup_.random_humans) return false;
-  return !setup_.random_computers || Humans() < kMostPlayers - 1 || setup_.players[row].human;
+  return !setup_.random_computers || Humans() < kMaxPlayers - 1 || setup_.players[row].human;
 }
 
 bool Form::ToggleWho(int row) {
@@ -197,8 +198,8 @@ void Form::ChooseTemplate(const TemplateInfo& info) {
   setup_.template_text = info.text;
 
   bool fits = true;
-  for (int players = random_players() ? kFewestPlayers : rows();
-       players <= (random_players() ? kMostPlayers : rows()); ++players) {
+  for (int players = random_players() ? kMinPlayers : rows();
+       players <= (random_players() ? kMaxPlayers : rows()); ++players) {
     fits = fits && info.Fits(players, FixedSize());
   }
   if (!fits) {

@@ -13,13 +13,13 @@
 
 namespace qv::random_map {
 
-inline constexpr int kFewestPlayers = 2, kMostPlayers = 6;
 inline constexpr uint32_t kSeedCount = 1'000'000'000;
 
 class Form {
  public:
   const MapSetup& setup() const { return setup_; }
   int rows() const { return static_cast<int>(setup_.players.size()); }
+  int Humans() const;
   bool random_players() const { return setup_.random_humans || setup_.random_computers; }
 
   // A new map: one human, and all that can be left to chance is.
@@ -66,7 +66,6 @@ class Form {
   void ChooseTemplate(const TemplateInfo& info);
 
  private:
-  int Humans() const;
   int32_t FixedSize() const { return setup_.random_size ? 0 : setup_.size; }
   void Regroup(int humans, int computers);
   void FitRandomRows();

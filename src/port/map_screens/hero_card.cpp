@@ -283,8 +283,9 @@ void HeroCard::DrawBiography(Canvas& canvas, const Font& font, const FontText& t
   const int32_t height = std::max(font.line(), 1), width = room.width() - 2 * kMargin;
   const int visible = std::max(room.height() / height, 1);
   std::vector<Line> lines = Wrap(font, words, width);
-  if (lines.size() > static_cast<size_t>(visible))
+  if (lines.size() > static_cast<size_t>(visible)) {
     lines = Wrap(font, words, width - kScrollBarRoom);
+  }
   const auto count = static_cast<int>(lines.size());
   bio_max_ = std::max(count - visible, 0);
   bio_scroll_ = std::min(bio_scroll_, bio_max_);

@@ -91,8 +91,9 @@ void AddTemplates(const std::string& file, const std::string& text,
     return;
   }
   for (TemplateInfo& info : random_map::TemplatesOf(text)) {
-    if (std::ranges::count(list, info.name, &TemplateInfo::name) == 0)
+    if (std::ranges::count(list, info.name, &TemplateInfo::name) == 0) {
       list.push_back(std::move(info));
+    }
   }
 }
 

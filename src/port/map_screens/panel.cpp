@@ -123,7 +123,7 @@ bool Panel::Change(const Hit& hit, int dir) {
       form_.ChooseSize(hit.index);
       break;
     case Control::kPlayers:
-      form_.SetPlayers(kFewestPlayers + hit.index);
+      form_.SetPlayers(kMinPlayers + hit.index);
       break;
     case Control::kRandomPlayers:
       form_.ChooseRandomPlayers();

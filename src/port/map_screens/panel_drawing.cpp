@@ -155,8 +155,8 @@ void FormPainter::DrawSettings() {
   NextRow();
   DrawLabel("Players");
   const bool random = form_.random_players();
-  DrawChoices(kPlayerCounts, Control::kPlayers, Numbers(kFewestPlayers, kMostPlayers),
-              random ? -1 : form_.rows() - kFewestPlayers);
+  DrawChoices(kPlayerCounts, Control::kPlayers, Numbers(kMinPlayers, kMaxPlayers),
+              random ? -1 : form_.rows() - kMinPlayers);
   DrawChoices(kRandomPlayers, Control::kRandomPlayers, Words({"Random"}), random ? 0 : -1);
   NextRow();
   DrawLabel("Underground");
@@ -200,7 +200,7 @@ void FormPainter::DrawPlayers() {
 
   const Form::Range range = form_.Counts();
   int humans = 0, computers = 0;
-  for (int row = 0; row < kMostPlayers; ++row, y_ += font_.line() + kPlayerGap) {
+  for (int row = 0; row < kMaxPlayers; ++row, y_ += font_.line() + kPlayerGap) {
     if (row < form_.rows()) {
       const bool certain = setup_.players[row].human ? ++humans <= range.min_humans
                                                      : ++computers <= range.min_computers;
@@ -249,7 +249,9 @@ void FormPainter::DrawPlaceholder() {
 
 void FormPainter::DrawMessage() {
   FontText first = panel_.message_;
-  if (!refusal_.empty()) {
+  if (!refusal_.empty() && form_.Humans() == 0) {
+    first = Text("At least one player must be human.");
+  } else if (!refusal_.empty()) {
     first = Text("Could not create the map:") + AsItIs(" ") + Reason(look_.locale, refusal_);
   } else if (first.bytes.empty() && uncertain_rows_) {
     first = Text("Rows with \"?\": in the game if the seed gives that many players.");
@@ -321,7 +323,7 @@ void Panel::Redraw() {
   FormPainter painter(*this);
   painter.DrawForm();
   if (form_.rows() > 0) {
-    card_player_ = std::min({card_player_, form_.rows() - 1, kMostPlayers - 1});
+    card_player_ = std::min({card_player_, form_.rows() - 1, kMaxPlayers - 1});
     card_.Draw(canvas_, look_, form_, card_player_, kDivider.right, kW - kBorder);
   }
   if (templates_open_ && !form_.templates().empty()) painter.DrawTemplateList();

@@ -3,7 +3,9 @@
 
 #include <SDL3/SDL.h>
 
+#include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <ctime>
 #include <thread>
 
@@ -138,13 +140,27 @@ TEST_F(HostTest, ATypedSeedsMapIsNotOverwritten) {
 
 TEST_F(HostTest, CancelLeavesNoMapAndNoMessage) {
   Begin();
-  for (const char* text : {"Random map", "Extra large", "Yes", "Create map"}) Click(text);
-  Press(SDL_SCANCODE_ESCAPE);
-  // On a busy machine the map may be ready before that; then it counts.
-  const bool written = FinishJob().written;
-  EXPECT_EQ(Maps().size(), written);
-  EXPECT_EQ(Shows("|Created "), written);
-  EXPECT_FALSE(Shows("Could not"));
+  // On a busy machine a map may be ready before the key is pressed, but not every time.
+  size_t too_late = 0;
+  for (;; Click("OK")) {
+    for (const char* text : {"Random map", "Extra large", "Yes", "Create map"}) Click(text);
+    Press(SDL_SCANCODE_ESCAPE);
+    if (!FinishJob().written) break;
+    ASSERT_LT(++too_late, 10u);
+  }
+  EXPECT_EQ(Maps().size(), too_late);
+  EXPECT_TRUE(Shows("|Create map|") && !Shows("|Created ") && !Shows("Could not"));
+}
+
+TEST_F(HostTest, AMapThatIsWrittenCountsInSpiteOfCancel) {
+  Begin();
+  flockfile(stdout);  // holds the job at its log line, between the file and its end
+  for (const char* text : {"Random map", "Small", "Create map"}) Click(text);
+  EXPECT_TRUE(WaitUntil([&] { return std::ranges::any_of(Maps(), random_map::IsMapFileName); }));
+  Click("Cancel");
+  funlockfile(stdout);
+  const MapScreens::Outcome outcome = FinishJob();
+  EXPECT_TRUE(outcome.written && outcome.made_folder == kRandomMaps && Shows("|Created "));
 }
 
 TEST_F(HostTest, AJobEndsWhileTheDialogIsAway) {

@@ -114,6 +114,14 @@ TEST_F(PanelTest, TellsWhyATemplateDoesNotServeTheSettings) {
   EXPECT_EQ(ClickText("Create map"), Panel::kNone);
 }
 
+TEST_F(PanelTest, AStoredMapWithoutAHumanNeedsOne) {
+  panel.EditMap({.players = {{}, {}}}, "map");
+  EXPECT_TRUE(Shows("|At least one player must be human.|"));
+  EXPECT_EQ(panel.Key(Panel::kEnter), Panel::kNone);
+  Click(panel, kWho, 1);
+  EXPECT_EQ(panel.Key(Panel::kEnter), Panel::kCreate);
+}
+
 TEST_F(PanelTest, TheSeedIsTypedOrStepped) {
   Click(panel, kSeedField);
   EXPECT_TRUE(panel.typing() && panel.rolled());
