@@ -56,6 +56,7 @@ TEST_F(PlayerFolderTest, FirstRunGetsItsFoldersAndDefaultsAndKeepsItsLogOnce) {
   const Variables expected = {{"game", ""},
                               {"XDG_DATA_HOME", player + "/data"},
                               {"QV_RESOLUTION", "wide"},
+                              {"QV_LAYOUT", "desktop"},
                               {"QV_FILTER", "fsr"},
                               {"QV_DEBAND", "1"},
                               {"QV_SHARPNESS", "0.2"},

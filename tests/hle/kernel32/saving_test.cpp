@@ -2,7 +2,6 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -10,6 +9,7 @@
 #include <string>
 #include <thread>
 
+#include "full_disk.h"
 #include "hle/guest_files.h"
 #include "hle/kernel32/files.h"
 #include "temp_folder.h"
@@ -18,6 +18,7 @@ namespace recomp {
 namespace {
 
 namespace fs = std::filesystem;
+using test::FullDisk;
 
 class Saving : public testing::Test {
  protected:
@@ -27,22 +28,6 @@ class Saving : public testing::Test {
   }
 
   GuestFiles guest;
-};
-
-// From here on the disk takes no file beyond this size, as a full one does: a write goes in as far
-// as there is room.
-class FullDisk {
- public:
-  explicit FullDisk(rlim_t size) {
-    ::signal(SIGXFSZ, SIG_IGN);
-    ::getrlimit(RLIMIT_FSIZE, &old_);
-    const rlimit limit{size, old_.rlim_max};
-    ::setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FullDisk() { ::setrlimit(RLIMIT_FSIZE, &old_); }
-
- private:
-  rlimit old_{};
 };
 
 TEST_F(Saving, LeavesTheOldGameUntilTheNewOneIsClosed) {
