@@ -25,6 +25,9 @@ class FileReplacement {
   const std::filesystem::path& part() const { return part_; }
   int fd() const { return fd_; }
 
+  // Appends the contents of that file to the part.
+  std::error_code CopyFrom(const std::filesystem::path& file);
+
   // Durable when it returns without an error. With `replace` off, an existing file stays and gives
   // std::errc::file_exists.
   std::error_code Commit(bool replace = true);

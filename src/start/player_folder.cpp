@@ -19,6 +19,7 @@
 #include "port/options/pad_config.h"
 #include "port/options/side_panels.h"
 #include "port/options/window_mode.h"
+#include "port/save_sync/save_sync.h"
 #include "runtime/process/environment.h"
 
 namespace qv {
@@ -141,6 +142,7 @@ std::string MobileSetup(const StartOptions& options) {
   if (Variable("XDG_DATA_HOME").empty()) SetVariable("XDG_DATA_HOME", player + "/data");
   BeginLog(player);
   LoadSettings(player);
+  StartSaveSync(player);
   SettleSidePictures(player, user_files);
 
   const std::string game =

@@ -87,6 +87,17 @@ FileReplacement::~FileReplacement() {
   ::close(fd_);
 }
 
+std::error_code FileReplacement::CopyFrom(const std::filesystem::path& file) {
+  const Fd source(file, {.read = true});
+  std::error_code error = source.error();
+  std::vector<char> piece(0x10000);
+  for (size_t count = piece.size(); !error && count > 0;) {
+    error = Read(source.get(), piece.data(), piece.size(), count);
+    if (!error) error = Write(fd_, piece.data(), count, count);
+  }
+  return error;
+}
+
 std::error_code FileReplacement::Commit(bool replace) {
   if (const std::error_code error = Sync(fd_)) return error;
   return replace ? MoveReplacing(part_, target_) : MoveWithoutReplacing(part_, target_);
@@ -104,15 +115,10 @@ std::error_code CopyFile(const std::filesystem::path& from, const std::filesyste
                          bool replace) {
   FileStatus existing;
   if (!replace && !GetStatus(to, existing)) return std::make_error_code(std::errc::file_exists);
-  const Fd source(from, {.read = true});
-  std::error_code error = source.error();
+  std::error_code error = GetStatus(from, existing);
   if (error) return error;
   FileReplacement copy(to, error);
-  std::vector<char> piece(0x10000);
-  for (size_t count = piece.size(); !error && count > 0;) {
-    error = Read(source.get(), piece.data(), piece.size(), count);
-    if (!error) error = Write(copy.fd(), piece.data(), count, count);
-  }
+  if (!error) error = copy.CopyFrom(from);
   return error ? error : copy.Commit(replace);
 }
 

@@ -1,0 +1,137 @@
+#include "port/save_sync/folder_pass.h"
+
+#include <chrono>
+#include <cstdio>
+#include <ctime>
+#include <map>
+#include <set>
+
+#include "base/ascii.h"
+#include "base/format.h"
+#include "hle/kernel32/text.h"
+#include "platform/files.h"
+#include "platform/replacement.h"
+#include "port/save_sync/safe_copy.h"
+#include "runtime/process/environment.h"
+
+namespace qv {
+namespace {
+
+namespace fs = std::filesystem;
+namespace platform = recomp::platform;
+namespace win32 = recomp::win32;
+using save_sync::Copied;
+using save_sync::SeenFile;
+
+// Copies whose times are no further apart count as equal: some file systems round to that.
+constexpr std::chrono::seconds kSameTime(2);
+constexpr std::chrono::seconds kRest(3);
+constexpr size_t kLongestStatus = 199;
+
+using Listing = std::map<std::string, SeenFile>;  // by the key of the name
+
+// Equal for names that the game takes for the same. One that it cannot spell equals only itself.
+std::string KeyOf(const std::string& name) {
+  const std::string ansi = win32::Utf8ToAnsi(name);
+  return win32::AnsiToUtf8(ansi) == name ? win32::AnsiToUtf8(win32::FoldCase(ansi)) : name;
+}
+
+enum class Files { kAll, kSavedGames };
+
+// Of several files with one name, the newest stands for it.
+void List(const fs::path& folder, Files wanted, Listing& listing) {
+  for (const std::string& name : platform::NamesIn(folder)) {
+    if (name.starts_with('.') || name.ends_with(platform::kPartSuffix)) continue;
+    if (wanted == Files::kSavedGames && !ascii::Lower(name).ends_with(".qvs")) continue;
+    const auto file = save_sync::LookAt(folder / name);
+    if (!file) continue;
+    SeenFile& listed = listing.emplace(KeyOf(name), *file).first->second;
+    if (file->time > listed.time) listed = *file;
+  }
+}
+
+const SeenFile* Find(const Listing& listing, const std::string& key) {
+  const auto found = listing.find(key);
+  return found == listing.end() ? nullptr : &found->second;
+}
+
+bool ShouldReplace(const SeenFile* file, const SeenFile* other, fs::file_time_type now) {
+  return file && file->time < now - kRest && (!other || file->time - kSameTime > other->time);
+}
+
+struct Counts {
+  size_t names = 0;
+  int sent = 0, received = 0, failed = 0;
+};
+
+Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& shared,
+                fs::file_time_type now) {
+  Listing in_games, there;
+  List(games, Files::kAll, in_games);
+  Listing here = in_games;
+  List(install, Files::kSavedGames, here);
+  List(shared, Files::kAll, there);
+
+  std::set<std::string> keys;
+  for (const Listing* side : {&here, &there}) {
+    for (const auto& [key, file] : *side) keys.insert(key);
+  }
+
+  Counts counts{.names = keys.size()};
+  const auto count = [&](Copied copied, int& done) {
+    done += copied == Copied::kDone;
+    counts.failed += copied == Copied::kFailed;
+  };
+  for (const std::string& key : keys) {
+    const SeenFile* const local = Find(here, key);
+    const SeenFile* const remote = Find(there, key);
+    if (ShouldReplace(local, remote, now)) {
+      count(remote ? CopyOver(*local, *remote) : CopyAnew(*local, shared / local->path.filename()),
+            counts.sent);
+    } else if (ShouldReplace(remote, local, now)) {
+      const SeenFile* const old = Find(in_games, key);
+      const fs::path name = (local ? local : remote)->path.filename();
+      count(old ? CopyOver(*remote, *old) : CopyAnew(*remote, games / name), counts.received);
+    }
+  }
+  return counts;
+}
+
+std::string TimeOfDay() {
+  const std::time_t now = std::time(nullptr);
+  std::tm local{};
+  ::localtime_r(&now, &local);
+  return recomp::FormatText("%02d:%02d", local.tm_hour, local.tm_min);
+}
+
+std::string StatusLine(const Counts& counts, const fs::path& shared) {
+  std::string line =
+      recomp::FormatText("%s: %zu save(s) in %s, %d sent, %d received", TimeOfDay().c_str(),
+                         counts.names, shared.filename().c_str(), counts.sent, counts.received);
+  if (counts.failed > 0) line += recomp::FormatText(", %d failed", counts.failed);
+  return line.substr(0, kLongestStatus);
+}
+
+}  // namespace
+
+std::string SyncFolderPass(const std::string& data_dir, const std::string& folder, int* up_out,
+                           int* down_out, fs::file_time_type now) {
+  const fs::path install = fs::path(data_dir) / "install";
+  const fs::path games = platform::PathIn(install, "games");
+  recomp::MakeDirs(games);
+  recomp::MakeDirs(folder);
+  if (std::error_code ignored; !fs::is_directory(folder, ignored)) {
+    return "the folder " + folder + " cannot be made";
+  }
+
+  const Counts counts = Exchange(install, games, folder, now);
+  if (up_out) *up_out = counts.sent;
+  if (down_out) *down_out = counts.received;
+  const std::string status = StatusLine(counts, folder);
+  if (counts.sent + counts.received + counts.failed > 0) {
+    std::fprintf(stderr, "qv: save sync %s\n", status.c_str());
+  }
+  return status;
+}
+
+}  // namespace qv

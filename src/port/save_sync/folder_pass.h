@@ -1,0 +1,17 @@
+// One pass between the game's saved games and the shared folder. File by file the newer copy wins,
+// and nothing is ever deleted. Names are paired as the game sees them, without regard to case.
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+namespace qv {
+
+// `data_dir` is the runtime's. Stores how many files were sent and received where it is asked to,
+// and gives a line on how it went, which it also logs unless nothing happened. A file that has not
+// rested for three seconds by `now` may still be written, and waits for a later pass.
+std::string SyncFolderPass(
+    const std::string& data_dir, const std::string& folder, int* up_out, int* down_out,
+    std::filesystem::file_time_type now = std::filesystem::file_time_type::clock::now());
+
+}  // namespace qv

@@ -1,0 +1,64 @@
+#include "port/save_sync/save_sync.h"
+
+#include <chrono>
+#include <cstdint>
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <thread>
+
+#include "port/save_sync/config.h"
+#include "port/save_sync/folder_pass.h"
+#include "port/save_sync/rclone.h"
+#include "port/worker.h"
+#include "runtime/process/environment.h"
+
+namespace qv {
+namespace {
+
+constexpr std::chrono::seconds kPause(20);
+constexpr int kPassesToOneRemote = 3;
+
+struct Sync {
+  std::mutex pass;
+
+  // Settled before the first pass.
+  std::string data_dir;
+  SyncConfig conf;
+};
+
+[[noreturn]] void PassForEver() {
+  for (uint64_t pass = 0;; ++pass) {
+    LinuxPass(pass % kPassesToOneRemote == 0);
+    std::this_thread::sleep_for(kPause);
+  }
+}
+
+}  // namespace
+
+void StartSaveSync(const std::string& player_folder) {
+  Sync& sync = Lasting<Sync>();
+  sync.data_dir = recomp::DataDir();
+  sync.conf = ReadSyncConfig(player_folder);
+  if (sync.conf.off) {
+    std::fprintf(stderr, "qv: save sync off (sync.conf)\n");
+    return;
+  }
+  if (sync.conf.folder.empty()) sync.conf.folder = DefaultSyncFolder();
+  std::fprintf(stderr, "qv: save sync with %s%s%s\n", sync.conf.folder.c_str(),
+               sync.conf.rclone.empty() ? "" : " and rclone ",
+               RemoteForLog(sync.conf.rclone).c_str());
+  StartWorker("save sync", PassForEver);
+  std::atexit([] { LinuxPass(true); });
+}
+
+void LinuxPass(bool remote) {
+  Sync& sync = Lasting<Sync>();
+  const std::lock_guard lock(sync.pass);
+  if (remote) RcloneAround(sync.conf.rclone, sync.conf.folder, /*down=*/true);
+  int sent = 0;
+  SyncFolderPass(sync.data_dir, sync.conf.folder, &sent, nullptr);
+  if (remote || sent > 0) RcloneAround(sync.conf.rclone, sync.conf.folder, /*down=*/false);
+}
+
+}  // namespace qv

@@ -1,0 +1,98 @@
+#include "port/save_sync/save_sync.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <functional>
+#include <tuple>
+
+#include "platform/host_process.h"
+#include "port/save_sync/config.h"
+#include "port/save_sync/machines.h"
+#include "wait_until.h"
+
+namespace qv::test {
+namespace {
+
+using recomp::platform::SetVariable;
+
+class SaveSync : public testing::Test {
+ protected:
+  SaveSync() {
+    SetVariable("HOME", home.path());
+    SetVariable("XDG_DATA_HOME", home / "elsewhere");
+    for (const char* name : {"XDG_CONFIG_HOME", "QV_SYNC_FOLDER", "QV_SYNC_RCLONE"}) {
+      SetVariable(name, "");
+    }
+    Put(games / "a.qvs", "first", 1h);
+  }
+
+  void Configure(const std::string& lines) { PutContents(player + "/sync.conf", lines); }
+
+  [[noreturn]] void StartAndExit(const std::function<void()>& between = [] {}) {
+    recomp::platform::KeepGlobalsAtExit();
+    StartSaveSync(player);
+    between();
+    std::exit(0);
+  }
+
+  const TempFolder home;
+  const std::string player = home / "player";
+  const fs::path games = home / "elsewhere/qv/install/games";
+};
+using SaveSyncDeathTest = SaveSync;
+
+TEST_F(SaveSync, ReadsItsSettings) {
+  const struct {
+    std::string lines;
+    SyncConfig expected;
+  } cases[] = {
+      {"", {}},
+      {" \tOfF \r\n", {.off = true}},
+      {"off=1\n#off\n  # folder=/a\nfolder\nother=/b\n\xFF\xFE", {}},
+      {"FOLDER \t= /a=b c\t\r\nRclone=drive:KESTRUNE", {"/a=b c", "drive:KESTRUNE"}},
+      {"folder=/a\nfolder=\n", {}},
+      {"folder=~/a~", {home / "a~", ""}},
+  };
+  for (const auto& [lines, expected] : cases) {
+    Configure(lines);
+    const SyncConfig read = ReadSyncConfig(player);
+    EXPECT_EQ(std::tie(read.folder, read.rclone, read.off),
+              std::tie(expected.folder, expected.rclone, expected.off))
+        << lines;
+  }
+  SetVariable("QV_SYNC_FOLDER", "~/b");
+  SetVariable("QV_SYNC_RCLONE", "box:");
+  EXPECT_EQ(ReadSyncConfig(player).folder, home / "b");
+  EXPECT_EQ(ReadSyncConfig(player).rclone, "box:");
+}
+
+TEST_F(SaveSyncDeathTest, PassesAtTheStartAndAtTheExitBetweenTheDataFolderAndTheDocuments) {
+  PutContents(home / ".config/user-dirs.dirs", "XDG_DOCUMENTS_DIR=\"$HOME/Papers\"\n");
+  const fs::path shared = home / "Papers/KESTRUNE";
+  const auto save_again = [&] {
+    if (WaitUntil([&] { return fs::exists(shared / "a.qvs"); })) Put(games / "b.qvs", "second", 1h);
+  };
+  EXPECT_EXIT(StartAndExit(save_again), testing::ExitedWithCode(0),
+              "qv: save sync with " + shared.string() + "\n");
+  EXPECT_EQ(FilesIn(shared), (Files{{"a.qvs", "first"}, {"b.qvs", "second"}}));
+}
+
+TEST_F(SaveSyncDeathTest, OffIsOff) {
+  Configure("off\n");
+  SetVariable("QV_SYNC_FOLDER", home / "shared");
+  EXPECT_EXIT(StartAndExit(), testing::ExitedWithCode(0), "qv: save sync off \\(sync.conf\\)\n");
+  EXPECT_FALSE(fs::exists(home / "shared"));
+}
+
+TEST_F(SaveSyncDeathTest, SaysThatItHasNoRcloneWithoutTellingThePassword) {
+  Configure("rclone=:sftp,host=h,pass=secret:KESTRUNE\n");
+  EXPECT_EXIT(StartAndExit(), testing::ExitedWithCode(0),
+              "KESTRUNE and rclone :sftp,\\.\\.\\.\n"
+              "qv: save sync: rclone remote sync is not available in this build "
+              "\\(:sftp,\\.\\.\\.\\)\n");
+  EXPECT_EQ(Contents(home / "KESTRUNE/a.qvs"), "first");
+}
+
+}  // namespace
+}  // namespace qv::test
