@@ -6,7 +6,9 @@
 #include <SDL3/SDL_timer.h>
 
 #include <cmath>
+#include <set>
 #include <string_view>
+#include <utility>
 
 #include "gfx/present_state.h"
 #include "hle/ddraw/present.h"
@@ -138,6 +140,19 @@ void Pump() {
   if (poll) PadTick(now_ns);
 }
 
+// The presses that a hook took, by mouse and button. Their releases are not the game's, even while
+// it holds that button for another mouse.
+std::set<std::pair<SDL_MouseID, uint8_t>> g_taken_presses;
+
+bool EndsTakenPress(const SDL_MouseButtonEvent& event) {
+  return g_taken_presses.erase({event.which, event.button}) > 0;
+}
+
+void NotePress(const SDL_MouseButtonEvent& press, bool taken) {
+  EndsTakenPress(press);
+  if (taken) g_taken_presses.insert({press.which, press.button});
+}
+
 template <class Event>
 void Translate(const SDL_Event& event, const Event& details, void (*how)(uint32_t, const Event&)) {
   if (TakenBy(g_app_input_hook, event)) return;
@@ -147,10 +162,15 @@ void Translate(const SDL_Event& event, const Event& details, void (*how)(uint32_
 }  // namespace
 
 bool TakenBy(InputHook hook, const SDL_Event& event) {
-  if (!hook || !hook(event)) return false;
+  if (!hook) return false;
+  const bool taken = hook(event);
+  if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) NotePress(event.button, taken);
+  if (!taken) return false;
   // A menu that opens while something is held must not leave it down for the game.
   if (event.type == SDL_EVENT_KEY_UP) return !g_key_down[VkFromScancode(event.key.scancode)];
-  if (event.type == SDL_EVENT_MOUSE_BUTTON_UP) return !GameHoldsButton(event.button.button);
+  if (event.type == SDL_EVENT_MOUSE_BUTTON_UP) {
+    return EndsTakenPress(event.button) || !GameHoldsButton(event.button.button);
+  }
   return true;
 }
 

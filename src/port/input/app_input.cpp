@@ -6,6 +6,7 @@
 
 #include "gfx/present_state.h"
 #include "hle/user32/input.h"
+#include "port/army_taps/army_taps.h"
 #include "port/input/wake.h"
 #include "port/map_screens/map_screens.h"
 
@@ -48,7 +49,8 @@ void SetMenuInputHook(bool (*hook)(const SDL_Event&)) {
 
 bool OnAppInput(const SDL_Event& event) {
   if (event.type == SDL_EVENT_MOUSE_MOTION) NotePointer(event.motion);
-  if (!Offer(event)) return false;
+  // The drag of a tap wakes the game by itself, and one more motion would lead it astray.
+  if (!Offer(event)) return ArmyTapInput(event, g_pointer.x, g_pointer.y);
   // The game hears nothing of the event, and would not draw what it has changed.
   if (event.type == SDL_EVENT_KEY_DOWN) WakeGame(event.key.windowID, 0);
   if (IsButton(event) && event.button.which != recomp::kTestPointer) {

@@ -155,6 +155,19 @@ TEST_F(Input, AMenuCannotKeepAReleaseFromTheGame) {
             (Messages{{kWmKeyUp, 0x26, 0xC1480001}, {kWmLButtonUp, 0, Halves(-100, -50)}}));
 }
 
+// As when the port plays a drag while the player's finger is still down.
+TEST_F(Input, TheReleaseOfATakenPressLeavesAnotherMousesButtonDown) {
+  constexpr SDL_MouseID kOther = 7;
+  SetAppInputHook([](const SDL_Event& event) { return event.button.which != kOther; });
+  Left(true);
+  Give(hwnd, {.button = {.type = SDL_EVENT_MOUSE_BUTTON_DOWN,
+                         .which = kOther,
+                         .button = SDL_BUTTON_LEFT,
+                         .down = true}});
+  Left(false);
+  EXPECT_EQ(Taken(), (Messages{{kWmLButtonDown, 1, Halves(-100, -50)}}));
+}
+
 TEST_F(Input, LosingTheFocusReleasesEverythingOnce) {
   Give(hwnd, {.type = SDL_EVENT_WINDOW_FOCUS_GAINED});
   Key(SDL_SCANCODE_LSHIFT, true);
