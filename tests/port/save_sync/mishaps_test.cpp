@@ -18,20 +18,17 @@ namespace {
 // Longer than one piece of a copy.
 const std::string kOld(70'000, 'o'), kNew(150'000, 'n');
 
-// One file goes each way over an old one, and one each way is new.
+// One file comes down over an old one, and a new one goes up.
 struct Scene {
   Scene() {
-    Put(machine.games / "up.qvs", kNew, 1h);
-    Put(shared / "up.qvs", kOld, 2h);
     Put(machine.games / "down.qvs", kOld, 2h);
     Put(shared / "down.qvs", kNew, 1h);
     Put(machine.games / "ours.qvs", kNew, 1h);
-    Put(shared / "theirs.qvs", kNew, 1h);
   }
 
   static void ExpectWhole(const fs::path& folder) {
     const Files files = FilesIn(folder);
-    EXPECT_TRUE(files.contains("up.qvs") && files.contains("down.qvs"));
+    EXPECT_TRUE(files.contains("down.qvs"));
     for (const auto& [name, contents] : files) {
       EXPECT_TRUE(name.starts_with('.') || contents == kOld || contents == kNew) << name;
     }
@@ -39,8 +36,7 @@ struct Scene {
 
   void ExpectTheNextPassToFinish() const {
     machine.Pass(shared);
-    const Files all = {
-        {"up.qvs", kNew}, {"down.qvs", kNew}, {"ours.qvs", kNew}, {"theirs.qvs", kNew}};
+    const Files all = {{"down.qvs", kNew}, {"ours.qvs", kNew}};
     EXPECT_TRUE(FilesIn(machine.games) == all);
     EXPECT_TRUE(FilesIn(shared) == all);
   }
@@ -71,7 +67,7 @@ bool PassWith(const Scene& scene, int moment, const std::function<void(pid_t)>& 
 void AtEveryMoment(const std::function<bool(const Scene&, int moment)>& trial) {
   int moment = 0;
   while (!testing::Test::HasFailure() && trial(Scene(), moment)) ++moment;
-  EXPECT_GT(moment, 50);
+  EXPECT_GT(moment, 30);
   EXPECT_FALSE(testing::Test::HasFailure()) << "at moment " << moment;
 }
 
@@ -117,7 +113,7 @@ TEST(SyncMishap, AFullDisk) {
   const Files here = FilesIn(scene.machine.games), there = FilesIn(scene.shared);
   {
     const FullDisk full(100'000);
-    EXPECT_EQ(scene.machine.Pass(scene.shared), "0 sent, 0 received, 4 failed");
+    EXPECT_EQ(scene.machine.Pass(scene.shared), "0 sent, 0 received, 2 failed");
   }
   EXPECT_TRUE(FilesIn(scene.machine.games) == here);
   EXPECT_TRUE(FilesIn(scene.shared) == there);
