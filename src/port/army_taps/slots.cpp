@@ -57,8 +57,11 @@ std::vector<uint32_t> PathAt(int x, int y) {
   std::vector<uint32_t> path;
   for (uint32_t window = g_proc ? TopWindow() : 0; window && path.size() < kDeepestPath;) {
     path.push_back(window);
-    window = LastChild(
-        window, [=](uint32_t child) { return IsVisible(child) && RectOf(child).Holds(x, y); });
+    window = LastChild(window, [=](uint32_t child) {
+      // The game's pointer is a window too, and lies over whatever it points at.
+      return VtableOf(child) != kCursorWindowVtable && IsVisible(child) &&
+             RectOf(child).Holds(x, y);
+    });
   }
   return path;
 }

@@ -26,7 +26,7 @@ using namespace recomp;
 using gfx::Rect;
 using testing::ElementsAre;
 
-constexpr uint32_t kAnyClass = 0x984000, kRowClass = 0x984CA8;
+constexpr uint32_t kAnyClass = 0x984000, kRowClass = 0x984CA8, kPointerClass = 0x98D174;
 constexpr uint32_t kCreatures = 0x984624, kHero = 0x989298, kNowhere = 0x7F000000;
 
 class ArmyTaps : public testing::Test {
@@ -165,6 +165,7 @@ TEST_F(ArmyTaps, FindsOnlySlotsThatAreToBeSeenAndStacksThatAreThere) {
   EXPECT_EQ(at(190, 110), std::pair(3, false));
   EXPECT_EQ(at(419, 210), std::pair(6, false));
 
+  Window(top, {30, 110, 54, 134}, kPointerClass);
   const uint32_t dialog = Window(top, {0, 0, 100, 300});
   EXPECT_EQ(at(30, 110), std::pair(-1, false));
   Wr8(dialog + 160, 0);
