@@ -160,8 +160,11 @@ bool GpuDevice::ShowHandedOver() {
   std::unique_lock queue_lock(queue_mu_);
   const GpuHost::Drawable drawable = host_.WaitForDrawable(commands, window_);
   queue_lock.unlock();
+
+  // Up to the end of the submission: after one that presents, SDL may move textures to compact its
+  // memory, and what another thread had recorded for them meanwhile would go to the old ones.
+  const Lock lock(mu_);
   if (drawable.texture) {
-    const Lock lock(mu_);
     SyncOverlays();
     SyncCursor();
     Flush();
