@@ -151,6 +151,9 @@ TEST_F(GpuPresenter, WindowModeAndFilterChangeWhileFramesAreShown) {
   Reset(64, 48);
   std::mt19937 random(testing::UnitTest::GetInstance()->random_seed());
   const Pixels picture = Noise(64, 1);
+  const auto can_be_seen = [&] { return SDL_PumpEvents(), slow_.CanBeSeen(rig_.window); };
+  // As a player does: SDL takes a minimised window for a hidden one, and will not restore it.
+  const auto restore = [] { RunCommand("xdotool search --name '^test$' windowactivate"); };
   for (int step = 0; step < 120; ++step) {
     const int size = 40 + int(random() % 200);
     switch (random() % 10) {
@@ -158,7 +161,9 @@ TEST_F(GpuPresenter, WindowModeAndFilterChangeWhileFramesAreShown) {
         SDL_SetWindowSize(rig_.window, size, 280 - size);
         break;
       case 1:
-        SDL_MinimizeWindow(rig_.window), SDL_RestoreWindow(rig_.window);
+        ASSERT_TRUE(WaitUntil([&] { return SDL_MinimizeWindow(rig_.window), !can_be_seen(); }));
+        Show(kBlue);
+        ASSERT_TRUE(WaitUntil([&] { return restore(), can_be_seen(); }));
         break;
       case 2:
         SDL_SetWindowFullscreen(rig_.window, size % 4 == 0);
@@ -189,7 +194,7 @@ TEST_F(GpuPresenter, WindowModeAndFilterChangeWhileFramesAreShown) {
   SetPresentCursorPos(0, 0, false);
   SetPresentOverlays({});
   EXPECT_TRUE(WaitUntil([&] {
-    SDL_SetWindowFullscreen(rig_.window, true), SDL_RestoreWindow(rig_.window), SDL_PumpEvents();
+    SDL_SetWindowFullscreen(rig_.window, true), restore(), SDL_PumpEvents();
     RequestPresentFilter("nearest");
     Reset(64, 48);
     Show(kGreen);
