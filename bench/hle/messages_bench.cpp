@@ -91,5 +91,14 @@ void IdleUntilAKey(benchmark::State& state) {
 }
 BENCHMARK(IdleUntilAKey)->Iterations(3)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
 
+// What it costs this machine merely to wake up as often. In a virtual one that is most of the
+// above.
+void WakeUpForNothing(benchmark::State& state) {
+  for (auto _ : state) {
+    for (int i = 0; i < 100; ++i) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+}
+BENCHMARK(WakeUpForNothing)->Iterations(3)->MeasureProcessCPUTime()->Unit(benchmark::kMillisecond);
+
 }  // namespace
 }  // namespace recomp::hle::user32

@@ -92,8 +92,9 @@ uint64_t hle_SHCreateDirectoryExA(Ctx& c) {
   if (!IsAbsolute(path)) return kErrorBadPathname;
   std::error_code error;
   const fs::file_status existing = fs::status(HostPath(path, PathAccess::kRead), error);
-  if (fs::exists(existing))
+  if (fs::exists(existing)) {
     return fs::is_directory(existing) ? kErrorAlreadyExists : kErrorFileExists;
+  }
   fs::create_directories(HostPath(path, PathAccess::kWrite), error);
   if (!error) return kErrorSuccess;
   if (error == std::errc::no_space_on_device) return kErrorDiskFull;

@@ -168,6 +168,11 @@ void Select(Window& edit, uint32_t start, uint32_t end) {
   edit.sel_hi = std::min(std::max(start, end), length);
 }
 
+// SetWindowTextA may have shortened it.
+void KeepSelectionInText(Window& edit) {
+  Select(edit, edit.sel_lo, edit.sel_hi);
+}
+
 uint32_t GetSelection(const Window& edit, gaddr start, gaddr end) {
   if (start) Wr32(start, edit.sel_lo);
   if (end) Wr32(end, edit.sel_hi);
@@ -178,7 +183,7 @@ uint32_t GetSelection(const Window& edit, gaddr start, gaddr end) {
 Result EditMsg(Window& edit, const Msg& m) {
   constexpr uint32_t kNoLimit = 0xFFFFFFFF, kLongestLine = 0x7FFFFFFE;
   const bool multiline = edit.style & kEsMultiline, read_only = edit.style & kEsReadOnly;
-  Select(edit, edit.sel_lo, edit.sel_hi);  // SetWindowTextA may have shortened the text
+  KeepSelectionInText(edit);
   switch (m.msg) {
     case kEmGetSel:
       return GetSelection(edit, m.wparam, m.lparam);
@@ -191,11 +196,6 @@ Result EditMsg(Window& edit, const Msg& m) {
       return multiline;
     case kEmGetLineCount:
       return 1 + static_cast<uint32_t>(std::ranges::count(edit.title, '\n'));
-    case kEmReplaceSel:
-      if (const std::string text = ReplaceSelection(edit, GStr(m.lparam)); multiline && read_only) {
-        EchoLog(text);
-      }
-      return 0;
     case kEmSetLimitText:
       edit.limit = m.wparam ? m.wparam : multiline ? kNoLimit : kLongestLine;
       return 0;
@@ -207,6 +207,19 @@ Result EditMsg(Window& edit, const Msg& m) {
       return 0;
   }
   return UnhandledControlMsg("edit", m.msg, kEmGetSel, kEmLast);
+}
+
+// The log may block, so it is written without the lock.
+void InsertText(uint32_t hwnd, const std::string& text) {
+  constexpr uint32_t kLogWindow = kEsMultiline | kEsReadOnly;
+  std::unique_lock lock(g_mu);
+  Window* const edit = Win(hwnd);
+  if (!edit) return;
+  KeepSelectionInText(*edit);
+  const std::string inserted = ReplaceSelection(*edit, text);
+  const bool echoed = (edit->style & kLogWindow) == kLogWindow;
+  lock.unlock();
+  if (echoed) EchoLog(inserted);
 }
 
 template <Result (*OwnMsg)(Window&, const Msg&)>
@@ -223,7 +236,14 @@ uint64_t hle_ControlWndProc(Ctx& c) {
 }
 const Registrar r_StaticWndProc("user32.dll", "<static>", 4, hle_ControlWndProc<StaticMsg>);
 const Registrar r_ButtonWndProc("user32.dll", "<button>", 4, hle_ControlWndProc<ButtonMsg>);
-const Registrar r_EditWndProc("user32.dll", "<edit>", 4, hle_ControlWndProc<EditMsg>);
+
+uint64_t hle_EditWndProc(Ctx& c) {
+  const Msg m = ReadMsg(c);
+  if (m.msg != kEmReplaceSel) return hle_ControlWndProc<EditMsg>(c);
+  InsertText(m.hwnd, GStr(m.lparam));
+  return 0;
+}
+const Registrar r_EditWndProc("user32.dll", "<edit>", 4, hle_EditWndProc);
 
 }  // namespace
 }  // namespace recomp::hle::user32

@@ -65,14 +65,12 @@ uint64_t hle_SetCursor(Ctx& c) {
 }
 const Registrar r_SetCursor("user32.dll", "SetCursor", 1, hle_SetCursor);
 
-// Beside a cursor that the game draws itself, the system's would be a second pointer.
+std::atomic<int32_t> g_cursor_count = 0;  // the cursor is hidden while it is negative
+
 uint64_t hle_ShowCursor(Ctx& c) {
-  static std::atomic<int32_t> counter = 0;
   const bool show = Arg32(c, 0) != 0;
-  const int32_t count = counter += show ? 1 : -1;
-  if (g_sdl_up && !Background()) {
-    CallOnMainThread(count < 0 || Game().own_cursor ? SDL_HideCursor : SDL_ShowCursor);
-  }
+  const int32_t count = g_cursor_count += show ? 1 : -1;
+  UpdateSystemCursor();
   return static_cast<uint32_t>(count);
 }
 const Registrar r_ShowCursor("user32.dll", "ShowCursor", 1, hle_ShowCursor);
@@ -159,6 +157,12 @@ uint64_t hle_ClipCursor(Ctx& c) {
 const Registrar r_ClipCursor("user32.dll", "ClipCursor", 1, hle_ClipCursor);
 
 }  // namespace
+
+// Beside a cursor that the game draws itself, the system's would be a second pointer.
+void UpdateSystemCursor() {
+  if (!g_sdl_up || Background()) return;
+  CallOnMainThread(g_cursor_count < 0 || Game().own_cursor ? SDL_HideCursor : SDL_ShowCursor);
+}
 
 void AttachClip() {
   std::unique_lock lock(g_mu);

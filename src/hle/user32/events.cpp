@@ -6,6 +6,8 @@
 #include <SDL3/SDL_timer.h>
 
 #include <cmath>
+#include <cstdio>
+#include <cstdlib>
 #include <set>
 #include <string_view>
 #include <utility>
@@ -20,6 +22,7 @@
 #include "hle/user32/messages.h"
 #include "hle/user32/pointer.h"
 #include "hle/user32/window.h"
+#include "platform/host_process.h"
 #include "runtime/process/environment.h"
 #include "runtime/process/log.h"
 
@@ -31,6 +34,16 @@ constexpr uint64_t kPollIntervalNs = 1'000'000;
 
 InputHook g_app_input_hook = nullptr;
 void (*g_host_event_sink)(const SDL_Event&) = nullptr;
+uint64_t g_next_poll_ns = 0;
+bool g_picture_lost = false;  // by a window that was sized, uncovered or brought back
+
+// This is no fault of the program, so there is nothing to report.
+[[noreturn]] void EndWithoutDisplay(const char* why) {
+  std::fflush(stdout);
+  std::fprintf(stderr, "SDL_Init: %s\n", why);
+  platform::TellTerminal("SDL_Init: %s\n", why);
+  std::_Exit(kFatalExitCode);
+}
 
 void MeasureDesktop() {
   const SDL_DisplayMode* const mode = SDL_GetDesktopDisplayMode(SDL_GetPrimaryDisplay());
@@ -71,6 +84,7 @@ void HandleWindowEvent(const SDL_WindowEvent& event) {
       [[fallthrough]];
     case SDL_EVENT_WINDOW_EXPOSED:
     case SDL_EVENT_WINDOW_PIXEL_SIZE_CHANGED:
+      g_picture_lost = true;
       return Invalidate(*window);
     default:
       return;
@@ -121,18 +135,19 @@ void RouteHostEvent(const SDL_Event& event, uint64_t now_ns) {
 
 void Pump() {
   static const uint64_t start_ns = SDL_GetTicksNS();
-  static uint64_t next_poll_ns = 0;
   const uint64_t now_ns = SDL_GetTicksNS();
   const double seconds = static_cast<double>(now_ns - start_ns) / SDL_NS_PER_SECOND;
 
   InjectTestStall(seconds);
   RunQueuedCalls();
   ShowPending();
-  const bool poll = now_ns >= next_poll_ns;
+  const bool poll = now_ns >= g_next_poll_ns;
   if (poll) {
-    next_poll_ns = now_ns + kPollIntervalNs;
+    g_next_poll_ns = now_ns + kPollIntervalNs;
     for (SDL_Event event; SDL_PollEvent(&event);) RouteHostEvent(event, now_ns);
   }
+  // The game's own picture has not changed, so it need not draw anything for its WM_PAINT.
+  if (std::exchange(g_picture_lost, false)) PresentAgain();
   InjectTestFocus(seconds);
   InjectTestInput(seconds);
   CheckLongPress(now_ns);
@@ -160,6 +175,13 @@ void Translate(const SDL_Event& event, const Event& details, void (*how)(uint32_
 }
 
 }  // namespace
+
+void WaitForHostEvent(std::chrono::milliseconds at_most) {
+  if (!SDL_WaitEventTimeout(nullptr, static_cast<int32_t>(at_most.count()))) return;
+  // Until the pump may fetch the event, every wait would end at once.
+  const uint64_t now_ns = SDL_GetTicksNS();
+  if (now_ns < g_next_poll_ns) SDL_DelayNS(g_next_poll_ns - now_ns);
+}
 
 bool TakenBy(InputHook hook, const SDL_Event& event) {
   if (!hook) return false;
@@ -234,8 +256,8 @@ void EnsureSdlVideo() {
   // Else closing the window would also be a request to quit, and the game would ask twice.
   SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
   ApplyTestZoom();
-  if (!SDL_Init(SDL_INIT_VIDEO)) FatalF("SDL_Init: %s", SDL_GetError());
-  if (!HasDisplay() && !Background()) FatalF("SDL_Init: there is no display to show the game on");
+  if (!SDL_Init(SDL_INIT_VIDEO)) EndWithoutDisplay(SDL_GetError());
+  if (!HasDisplay() && !Background()) EndWithoutDisplay("there is no display to show the game on");
   MeasureDesktop();
   g_sdl_up = true;
 }

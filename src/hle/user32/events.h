@@ -3,6 +3,7 @@
 
 #include <SDL3/SDL_events.h>
 
+#include <chrono>
 #include <cstdint>
 
 #include "hle/user32/input.h"
@@ -11,6 +12,9 @@ namespace recomp::hle::user32 {
 
 // events.cpp: every event ends here, be it the host's or made up.
 void HandleSdlEvent(const SDL_Event& event);
+
+// Returns when there is an event for the pump to fetch.
+void WaitForHostEvent(std::chrono::milliseconds at_most);
 
 // Shows the event to a hook; true when it is to go no further.
 bool TakenBy(InputHook hook, const SDL_Event& event);

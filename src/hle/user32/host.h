@@ -16,7 +16,7 @@ namespace recomp {
 void SetMainThread();
 bool OnMainThread();
 
-// Starts SDL's video unless it is up. Fatal when that fails, and off the main thread.
+// Starts SDL's video unless it is up. Ends the program when that fails, and off the main thread.
 void EnsureSdlVideo();
 
 // Without a display SDL's video starts all the same, with windows that nobody can see, let alone

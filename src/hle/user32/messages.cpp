@@ -1,8 +1,6 @@
 // The threads' queues and the guest's message loop.
 #include "hle/user32/messages.h"
 
-#include <SDL3/SDL_events.h>
-
 #include <algorithm>
 #include <chrono>
 #include <condition_variable>
@@ -11,6 +9,7 @@
 
 #include "hle/kernel32/sync.h"
 #include "hle/user32/constants.h"
+#include "hle/user32/events.h"
 #include "hle/user32/host.h"
 #include "hle/user32/main_thread.h"
 #include "hle/user32/pointer.h"
@@ -119,7 +118,7 @@ uint64_t hle_GetMessageA(Ctx& c) {
     }
     if (g_sdl_up && OnMainThread()) {
       lock.unlock();
-      SDL_WaitEventTimeout(nullptr, static_cast<int32_t>(kMessageSlice.count()));
+      WaitForHostEvent(kMessageSlice);
     } else {
       g_queue_cv.wait_for(lock, kMessageSlice);
     }

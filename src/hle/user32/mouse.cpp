@@ -147,7 +147,6 @@ void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
   Point at = Locate(hwnd, origin, event).in_picture;
   EmitRawMotion(event);
   AttachClip();
-  if (Game().own_cursor && !Background() && SDL_CursorVisible()) SDL_HideCursor();
 
   if (const std::optional<Rect> confinement = Confinement(hwnd, origin)) {
     static WholeSteps steps;

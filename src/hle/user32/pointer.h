@@ -25,7 +25,10 @@ void TranslateWheel(uint32_t hwnd, const SDL_MouseWheelEvent& event);
 bool GameHoldsButton(uint8_t sdl_button);
 void ReleaseButtons(uint32_t hwnd);  // now, and not again when the player lets go
 
-// cursor.cpp. A clip waits for a window that holds it, and belongs to that one from then on.
+// cursor.cpp. Shows or hides it as the guest has asked, which may have been before SDL was up.
+void UpdateSystemCursor();
+
+// A clip waits for a window that holds it, and belongs to that one from then on.
 void AttachClip();
 void DetachClip(uint32_t hwnd);
 std::optional<Rect> ClipOf(uint32_t hwnd);

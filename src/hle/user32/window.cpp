@@ -83,6 +83,7 @@ Window NewWindow(const Placement& placement) {
 
 void GiveHostWindow(Window& window, const std::string& utf8_title, SDL_WindowFlags flags) {
   EnsureSdlVideo();
+  UpdateSystemCursor();
   const Size size = ToPoints(ClientSize(window), g_desktop_density);
   CallOnMainThreadAndWait([&] {
     window.sdl = SDL_CreateWindow(utf8_title.c_str(), size.w, size.h, flags);

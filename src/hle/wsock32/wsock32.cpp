@@ -1,10 +1,12 @@
 // The old Winsock, which the game imports by ordinal to learn its host's name and address. None of
 // its sockets ever opens: LAN play goes through DirectPlay.
+#include <cstring>
 #include <string_view>
 
 #include "base/format.h"
 #include "hle/answer.h"
 #include "hle/wsock32/host_entry.h"
+#include "platform/sockets.h"
 #include "runtime/imports/hle.h"
 #include "runtime/memory/guest_block.h"
 
@@ -70,7 +72,13 @@ uint64_t hle_QV_inet_ntoa(Ctx& c) {
 const Registrar r_inet_ntoa("wsock32.dll", "#11", 1, hle_QV_inet_ntoa, false, kPortPriority);
 
 // ws2_32.dll has another function under this ordinal, with more arguments.
-const Registrar r_inet_addr("wsock32.dll", "#10", 1, Answer<kNoAddress>);
+uint64_t hle_inet_addr(Ctx& c) {
+  const auto address = platform::ParseAddress(platform::Family::kIpv4, GStr(Arg(c, 0)));
+  uint32_t ipv4 = kNoAddress;
+  if (address) std::memcpy(&ipv4, address->ip.data(), sizeof ipv4);
+  return ipv4;
+}
+const Registrar r_inet_addr("wsock32.dll", "#10", 1, hle_inet_addr);
 
 const Registrar r_socket("wsock32.dll", "#23", 3, Answer<kSocketError>, false, kPortPriority);
 const Registrar r_connect("wsock32.dll", "#4", 3, Answer<kSocketError>, false, kPortPriority);

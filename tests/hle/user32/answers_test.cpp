@@ -139,6 +139,8 @@ TEST_F(Answers, TheOldWinsockKnowsOnlyThisHost) {
   EXPECT_EQ(call("#57", out, 10), 0u);
   const uint32_t address = Rd32(Rd32(Rd32(call("#52", out) + 12)));
   EXPECT_EQ(GStr(call("#11", address)), "127.0.0.1");
+  EXPECT_EQ(call("#10", "127.0.0.1"), address);
+  EXPECT_EQ(call("#10", "localhost"), 0xFFFFFFFF);
   EXPECT_EQ(call("#9", 0x12345678), 0x7856u);
   EXPECT_EQ(call("#14", 0x12345678), 0x78563412u);
 }

@@ -5,6 +5,7 @@
 #include "display.h"
 #include "gfx/device.h"
 #include "gfx/present_state.h"
+#include "hle/ddraw/present.h"
 #include "hle/user32/fixture.h"
 
 namespace recomp::hle::user32 {
@@ -16,15 +17,20 @@ constexpr uint32_t kBlue = 0xC0;
 
 class Player : public Windows {
  protected:
+  virtual const char* DeviceName() const { return "soft"; }
+
   void SetUp() override {
     display.StartWindowManager();
     ::setenv("SDL_VIDEO_DRIVER", "x11", 1);
     SDL_SetHint(SDL_HINT_RENDER_DRIVER, "software");
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+    ::setenv("QV_GFX", DeviceName(), 1);
     SetWindowed(true);
     hwnd = Create(kPopup | kWsVisible, {}, kFrame);
     SetExclusiveMode(hwnd, kFrame.w, kFrame.h);
-    device = gfx::CreateDevice(gfx::Backend::Soft, SdlWindowFor(hwnd));
+    device = gfx::CreateDevice(GfxBackend(), SdlWindowFor(hwnd));
+    ASSERT_TRUE(device);
+    SetPendingShow(device.get());
     device->ResetSwapChain(kFrame.w, kFrame.h, false);
     std::vector<uint32_t> pixels;
     for (int i = 0; i < kFrame.w * kFrame.h; ++i) {
@@ -32,9 +38,9 @@ class Player : public Windows {
     }
     const Rect all = RectAt({}, kFrame);
     device->BlitFront(pixels.data(), 4 * kFrame.w, gfx::Format::X8R8G8B8, all, all);
+    device->PresentFront();  // once: the game draws nothing for WM_PAINT
     answer = [this](uint32_t, const Seen& m) -> std::optional<uint32_t> {
-      if (m.msg == kWmPaint) device->PresentFront();
-      if (m.msg == kWmDestroy) device.reset();
+      if (m.msg == kWmDestroy) DropDevice();
       if (m.msg == kWmDestroy) User("PostQuitMessage", 0);
       return std::nullopt;
     };
@@ -42,8 +48,13 @@ class Player : public Windows {
   }
 
   void TearDown() override {
-    device.reset();
+    DropDevice();
     SDL_Quit();
+  }
+
+  void DropDevice() {
+    SetPendingShow(nullptr);
+    device.reset();
   }
 
   // The game's loop.
@@ -107,12 +118,18 @@ class Player : public Windows {
   Rect picture;
 };
 
-TEST_F(Player, AClickLandsOnThePixelThatIsSeen) {
+class PlayerWithDevice : public Player, public testing::WithParamInterface<const char*> {
+  const char* DeviceName() const override { return GetParam(); }
+};
+INSTANTIATE_TEST_SUITE_P(On, PlayerWithDevice, testing::Values("soft", "gpu"),
+                         [](const auto& info) { return info.param; });
+
+TEST_P(PlayerWithDevice, AClickLandsOnThePixelThatIsSeen) {
   const auto at_each_zoom = [&](Size size) {
     for (const gfx::View view : {gfx::View{}, gfx::View{0.5, 0.25, 0.4f, 0.4f}}) {
       gfx::SetView(view);
+      if (view.Zoomed()) PresentAgain();
       ASSERT_TRUE(PlayUntil([&] {
-        device->PresentFront();
         return Shown() == size && (SeenAt(picture.left, picture.top).x > 100) == view.Zoomed();
       })) << picture.width()
           << "x" << picture.height();
@@ -147,7 +164,7 @@ TEST_F(Player, NothingStaysDownAfterAltTab) {
   Do("mouseup 3", kWmRButtonUp);
 }
 
-TEST_F(Player, FiftySwitchesLoseNeitherThePictureNorThePointer) {
+TEST_P(PlayerWithDevice, FiftySwitchesLoseNeitherThePictureNorThePointer) {
   ExpectClicksToLand();
   for (int i = 1; i <= 50; ++i) {
     const bool windowed = i % 2 == 0;

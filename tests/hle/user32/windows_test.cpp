@@ -176,7 +176,17 @@ TEST_F(Windows, WhatCannotBeServedEndsTheProgram) {
   for (const char* name : {"SDL_VIDEO_DRIVER", "DISPLAY", "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR"}) {
     ::unsetenv(name);
   }
-  EXPECT_EXIT(Create(), fatal, "SDL_Init: (No available video device|there is no display)");
+  EXPECT_EXIT(Create(), fatal,
+              "SDL_Init: (No available video device|there is no display)[^\n]*\n$");
+}
+
+TEST_F(Windows, OpenWithoutTheCursorThatWasHiddenBeforeThem) {
+  g_proc->game.own_cursor = false;
+  EXPECT_EQ(User("ShowCursor", 0), 0xFFFFFFFF);
+  Create();
+  EXPECT_FALSE(SDL_CursorVisible());
+  EXPECT_EQ(User("ShowCursor", 1), 0u);
+  EXPECT_TRUE(SDL_CursorVisible());
 }
 
 TEST_F(Windows, OtherThreadsDoNotWaitForTheMainOneToChangeThem) {
