@@ -1,0 +1,104 @@
+// What a player does to the window, while the title stands in its menu and draws nothing.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <utility>
+
+#include "play/title.h"
+#include "run_command.h"
+#include "wait_until.h"
+
+namespace recomp::test {
+namespace {
+
+using namespace title;
+
+constexpr Point kFrame{1024, 768}, kDisplay{1200, 900};
+
+class StillTitle : public testing::TestWithParam<const char*> {
+ protected:
+  StillTitle() { game.variables["QV_GFX"] = GetParam(); }
+
+  void FindMenu() {
+    marks = {{{500, 2}, kMenuSky},
+             {Face(game.Window("New game")), kButton},
+             {Face(game.Window("Quit")), kButton}};
+    window = RunCommand("xdotool getactivewindow | tr -d '\\n'").output;
+    ASSERT_TRUE(WaitUntil([&] { return MenuFillsWindow(); }));
+  }
+
+  // The window's inside, on the display.
+  Box Place() const {
+    const std::string numbers =
+        RunCommand("xwininfo -id " + window + " | grep -E 'Absolute|Width|Height' | cut -d: -f2")
+            .output;
+    int x = 0, y = 0, w = 0, h = 0;
+    std::sscanf(numbers.c_str(), "%d %d %d %d", &x, &y, &w, &h);
+    return {x, y, x + w, y + h};
+  }
+
+  int Width() const {
+    const Box place = Place();
+    return place.r - place.l;
+  }
+
+  bool MenuFillsWindow() {
+    const Box place = Place();
+    const Screenshot screen = game.display().Capture();
+    return std::ranges::all_of(marks, [&](const auto& mark) {
+      const int x = place.l + mark.first.x * (place.r - place.l) / kFrame.x;
+      const int y = place.t + mark.first.y * (place.b - place.t) / kFrame.y;
+      return x >= 0 && y >= 0 && x < screen.w && y < screen.h &&
+             Near(screen.Rgb(x, y), mark.second);
+    });
+  }
+
+  Session game{kDisplay.x, kDisplay.y};
+  std::string window;                             // its number
+  std::vector<std::pair<Point, uint32_t>> marks;  // the menu is known by these colours
+};
+INSTANTIATE_TEST_SUITE_P(On, StillTitle, testing::Values("soft", "gpu"),
+                         [](const auto& info) { return info.param; });
+
+TEST_P(StillTitle, IsShownAnewWhenSizedUncoveredOrBroughtBack) {
+  game.variables["QV_FULLSCREEN"] = "window";
+  game.Xdotool("mousemove 1199 899");  // a pointer that moved over the title would be drawn
+  game.Start(Session::Kind::kBare);
+  game.SkipIntro();
+  game.Xdotool("getactivewindow windowsize 800 600 windowmove 20 20");
+  ASSERT_NO_FATAL_FAILURE(FindMenu());
+
+  for (const int width : {400, 880, 640}) {
+    game.Xdotool("windowsize " + window + " " + std::to_string(width) + " " +
+                 std::to_string(width * 3 / 4));
+    ASSERT_TRUE(WaitUntil([&] { return Width() == width && MenuFillsWindow(); })) << width;
+  }
+  {
+    const Child cover("xev -geometry 900x700+0+0 >/dev/null");
+    ASSERT_TRUE(WaitUntil([&] { return !MenuFillsWindow(); }));
+  }
+  ASSERT_TRUE(WaitUntil([&] { return MenuFillsWindow(); }));
+
+  game.Xdotool("windowminimize " + window);
+  ASSERT_TRUE(WaitUntil([&] { return !MenuFillsWindow(); }));
+  game.Xdotool("windowactivate " + window);
+  EXPECT_TRUE(WaitUntil([&] { return MenuFillsWindow(); }));
+}
+
+TEST(NoDisplay, IsToldInOneSentenceWithoutAReport) {
+  const TempFolder home;
+  const Outcome outcome =
+      RunCommand("env -i XDG_RUNTIME_DIR=/nowhere HOME='" + home.path().string() +
+                 "' '" KESTRUNE "' --game-dir '" SAMPLE_TITLE "' 2>&1");
+  EXPECT_EQ(outcome.exit_code, 3);
+  EXPECT_TRUE(outcome.output.starts_with("SDL_Init: ")) << outcome.output;
+  EXPECT_EQ(std::ranges::count(outcome.output, '\n'), 1) << outcome.output;
+  for (const auto& file : std::filesystem::recursive_directory_iterator(home.path())) {
+    EXPECT_FALSE(file.path().filename().string().starts_with("crash")) << file;
+  }
+}
+
+}  // namespace
+}  // namespace recomp::test
