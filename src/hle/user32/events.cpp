@@ -35,7 +35,8 @@ constexpr uint64_t kPollIntervalNs = 1'000'000;
 InputHook g_app_input_hook = nullptr;
 void (*g_host_event_sink)(const SDL_Event&) = nullptr;
 uint64_t g_next_poll_ns = 0;
-bool g_picture_lost = false;  // by a window that was sized, uncovered or brought back
+bool g_waited_in_vain = false;  // SDL has just looked for events, and there are none
+bool g_picture_lost = false;    // by a window that was sized, uncovered or brought back
 
 // This is no fault of the program, so there is nothing to report.
 [[noreturn]] void EndWithoutDisplay(const char* why) {
@@ -142,8 +143,8 @@ void Pump() {
   RunQueuedCalls();
   ShowPending();
   const bool poll = now_ns >= g_next_poll_ns;
-  if (poll) {
-    g_next_poll_ns = now_ns + kPollIntervalNs;
+  if (poll) g_next_poll_ns = now_ns + kPollIntervalNs;
+  if (!std::exchange(g_waited_in_vain, false) && poll) {
     for (SDL_Event event; SDL_PollEvent(&event);) RouteHostEvent(event, now_ns);
   }
   // The game's own picture has not changed, so it need not draw anything for its WM_PAINT.
@@ -177,7 +178,8 @@ void Translate(const SDL_Event& event, const Event& details, void (*how)(uint32_
 }  // namespace
 
 void WaitForHostEvent(std::chrono::milliseconds at_most) {
-  if (!SDL_WaitEventTimeout(nullptr, static_cast<int32_t>(at_most.count()))) return;
+  g_waited_in_vain = !SDL_WaitEventTimeout(nullptr, static_cast<int32_t>(at_most.count()));
+  if (g_waited_in_vain) return;
   // Until the pump may fetch the event, every wait would end at once.
   const uint64_t now_ns = SDL_GetTicksNS();
   if (now_ns < g_next_poll_ns) SDL_DelayNS(g_next_poll_ns - now_ns);

@@ -129,8 +129,12 @@ TEST_P(PlayerWithDevice, AClickLandsOnThePixelThatIsSeen) {
     for (const gfx::View view : {gfx::View{}, gfx::View{0.5, 0.25, 0.4f, 0.4f}}) {
       gfx::SetView(view);
       if (view.Zoomed()) PresentAgain();
+      // The screen may be caught with half of a new frame.
+      const auto has_view = [&](int y) {
+        return (SeenAt(picture.left, y).x > 100) == view.Zoomed();
+      };
       ASSERT_TRUE(PlayUntil([&] {
-        return Shown() == size && (SeenAt(picture.left, picture.top).x > 100) == view.Zoomed();
+        return Shown() == size && has_view(picture.top) && has_view(picture.bottom - 1);
       })) << picture.width()
           << "x" << picture.height();
       ExpectClicksToLand();
