@@ -66,11 +66,10 @@ std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window) {
 }
 
 void DestroyHostWindow(SDL_Window* window) {
-  if (window == g_device_window) {
-    SDL_HideWindow(window);
-  } else {
-    SDL_DestroyWindow(window);
-  }
+  // Destroying a full-screen window that is shown can end the process with an error of X11's: SDL
+  // asks about the window manager's frame while that goes away.
+  SDL_HideWindow(window);
+  if (window != g_device_window) SDL_DestroyWindow(window);
 }
 
 void SetPendingShow(gfx::Device* device) {

@@ -49,6 +49,7 @@ class Player : public Windows {
 
   void TearDown() override {
     DropDevice();
+    User("DestroyWindow", hwnd);
     SDL_Quit();
   }
 
