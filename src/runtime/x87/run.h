@@ -39,7 +39,7 @@ constexpr uint32_t Rotl8(uint32_t v, uint32_t count) {
 // no unmasked exception can occur in a run that this admits.
 inline bool Guard(const State& s, uint32_t must_be_full, uint32_t must_be_empty) {
   const uint32_t empty = Rotl8(s.empty, 8 - s.top);  // bit i for ST(i)
-  return g_enabled && (~s.cw & kExceptionMask) == 0 &&
+  return g_enabled && (~s.cw & kExceptionMask) == 0 && (must_be_full & must_be_empty) == 0 &&
          (empty & (must_be_full | must_be_empty)) == must_be_empty;
 }
 

@@ -39,6 +39,7 @@ TEST(Guard, AdmitsOnlyRunsWithoutStackFaultsAndUnmaskedExceptions) {
   EXPECT_FALSE(Guard(s, 0b111, 0));
   EXPECT_TRUE(Guard(s, 0, 0b1111'1100));
   EXPECT_FALSE(Guard(s, 0, 0b1111'1110));
+  EXPECT_FALSE(Guard(s, 0x80, 0x80));  // FLD ST(7) reads the empty register that it pushes into
 
   SetControlWord(s, 0x37E);
   EXPECT_FALSE(Guard(s, 0, 0));
