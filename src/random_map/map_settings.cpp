@@ -228,13 +228,12 @@ std::string DescribeSetup(const Catalog& catalog, const MapSetup& setup) {
   text += kGenerator;
   text += std::to_string(kGeneratorVersion) + ".";
 
-  separator = kStartingHeroes;
+  text += kStartingHeroes;
   for (size_t i = 0; i < std::min(setup.players.size(), std::size(kColours)); ++i) {
-    text += separator;
+    if (i > 0) text += ", ";
     text += kColours[i];
     text += ' ';
     text += HeroName(catalog, setup.players[i]);
-    separator = ", ";
   }
   return text + ".";
 }

@@ -116,6 +116,11 @@ TEST_F(SettingsText, LeavesOutWhatIsUsual) {
   for (const PlayerSetup& player : setup.players) EXPECT_TRUE(player.human);
 }
 
+TEST_F(SettingsText, KeepsItsFormWithoutPlayers) {
+  EXPECT_EQ(DescribeSetup(*catalog, MapSetup{}),
+            "Random map, seed 0, 0 players, generator 3. Starting heroes: .");
+}
+
 TEST_F(SettingsText, OfAMapMakesTheSameMapAgain) {
   MapSetup setup = FourPlayers();
   setup.size = 76;
