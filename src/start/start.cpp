@@ -8,6 +8,7 @@
 #include "hle/dpnet/dpnet.h"
 #include "hle/kernel32/connect.h"
 #include "hle/user32/host.h"
+#include "hooks/frame.h"
 #include "platform/host_process.h"
 #include "port/folders.h"
 #include "runtime/process/game_config.h"
@@ -40,7 +41,10 @@ void Connect(const StartOptions& options) {
   recomp::SetMainThread();
   recomp::hle::ConnectKernel32();
   if (options.lan_play) recomp::hle::EnableDirectPlay();
-  recomp::SetGuestMessagePumpHook(recomp::hle::PumpDirectPlay);
+  recomp::SetGuestMessagePumpHook([](recomp::Ctx& c) {
+    recomp::hle::PumpDirectPlay(c);
+    recomp::gen::RefreshRandomMapOverlay(c);
+  });
 }
 
 int Refuse(const std::string& why) {

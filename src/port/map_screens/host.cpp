@@ -146,8 +146,9 @@ void MapScreens::ClosePanel() {
 }
 
 void MapScreens::Select(const std::string& entry, uint64_t now_ms) {
-  const std::string map = random_map::IsMapFileName(entry) ? entry : "";
-  const bool other = std::exchange(selected_, map) != map;
+  const std::string_view map = random_map::IsMapFileName(entry) ? entry : std::string_view();
+  const bool other = selected_ != map;
+  selected_ = map;
   if (armed_at_ && (other || now_ms - *armed_at_ > kArmedMs)) armed_at_.reset();
 }
 

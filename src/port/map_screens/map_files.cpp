@@ -100,7 +100,9 @@ void AddTemplates(const std::string& file, const std::string& text,
 }  // namespace
 
 bool IsRandomMapsFolder(const std::string& folder) {
-  return ascii::Lower(folder).ends_with("\\randommaps\\");
+  constexpr std::string_view kEnd = "\\randommaps\\";
+  return folder.size() >= kEnd.size() &&
+         ascii::EqualNoCase(std::string_view(folder).substr(folder.size() - kEnd.size()), kEnd);
 }
 
 std::string RandomMapsFolder(const std::string& folder) {

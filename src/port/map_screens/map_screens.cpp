@@ -20,8 +20,15 @@ bool RandomMapPass(bool shown, int l, int t, int r, int b, const std::string& fo
                    const std::string& selected, std::string* open) {
   static std::once_flag hooked;
   std::call_once(hooked, InstallAppInput);
-  std::optional<MapScreens::Dialog> dialog;
-  if (shown) dialog = {{l, t, r, b}, folder, selected};
+  static std::optional<MapScreens::Dialog> dialog;  // its texts keep their room
+  if (shown) {
+    if (!dialog) dialog.emplace();
+    dialog->area = {l, t, r, b};
+    dialog->folder = folder;
+    dialog->selected = selected;
+  } else {
+    dialog.reset();
+  }
 
   const std::lock_guard lock(g_mu);
   const MapScreens::Outcome outcome = Lasting<MapScreens>().Pass(dialog, SDL_GetTicks());

@@ -1,0 +1,68 @@
+#include "hooks/surfaces.h"
+
+#include <cstring>
+
+#include "hle/ddraw/surface.h"
+#include "hooks/windows.h"
+
+namespace recomp::gen {
+namespace {
+
+// In the virtual table of a surface.
+constexpr uint32_t kLockSlot = 100, kUnlockSlot = 128;
+constexpr uint32_t kLockWait = 1;
+
+Rect OnBackSurface(const Rect& area) {
+  const uint32_t top = TopWindow();
+  const Rect origin = top ? RectOf(top) : Rect{};
+  return Moved(area, -origin.left, -origin.top);
+}
+
+}  // namespace
+
+// Through the guest's own table, because DirectDraw's lock is taken on that way.
+bool WithPixels(Ctx& c, uint32_t surface, const std::function<void(const SurfacePixels&)>& use) {
+  const auto* const known = com::As<ddraw::Surface>(surface);
+  if (!known || known->locked) return false;
+  using Description = guest::DDSURFACEDESC2;
+  const uint32_t out = Scratch(Area::kSurface, Description{.dwSize = sizeof(Description)});
+  const uint32_t methods = VtableOf(surface);
+  if (CallFunction(c, Rd32(methods + kLockSlot), {surface, 0, out, kLockWait, 0}) != 0)
+    return false;
+
+  const auto locked = Rd<Description>(out);
+  const auto pitch = static_cast<uint32_t>(locked.lPitch);
+  if (locked.lpSurface) {
+    lazy::Touch(locked.lpSurface, pitch * locked.dwHeight);
+    use({locked.lpSurface,
+         pitch,
+         locked.ddpfPixelFormat.dwRGBBitCount,
+         {0, 0, static_cast<int>(locked.dwWidth), static_cast<int>(locked.dwHeight)}});
+  }
+  CallFunction(c, Rd32(methods + kUnlockSlot), {surface, 0});
+  return locked.lpSurface != 0;
+}
+
+bool OnOffscreen(const Rect& area) {
+  const auto* const back = com::As<ddraw::Surface>(Rd32(kBackSurface));
+  const Rect part = OnBackSurface(area);
+  return back && gfx::BitsPerPixel(back->fmt) == 16 && !part.empty() &&
+         Intersection(part, back->bounds()) == part;
+}
+
+std::vector<uint16_t> ReadOffscreen(Ctx& c, const Rect& area) {
+  std::vector<uint16_t> read;
+  if (!OnOffscreen(area)) return read;
+  const Rect part = OnBackSurface(area);
+  const auto width = static_cast<size_t>(part.width());
+  WithPixels(c, Rd32(kBackSurface), [&](const SurfacePixels& pixels) {
+    read.resize(width * part.height());
+    for (int y = 0; y < part.height(); ++y) {
+      std::memcpy(&read[y * width], GPtr(pixels.At(part.left, part.top + y)),
+                  width * sizeof(uint16_t));
+    }
+  });
+  return read;
+}
+
+}  // namespace recomp::gen
