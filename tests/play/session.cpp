@@ -58,7 +58,8 @@ bool Near(uint32_t a, uint32_t b, int tolerance) {
 }
 
 Session::Session(int display_w, int display_h)
-    : variables{{"QV_GFX", "soft"},
+    : executable(Program()),
+      variables{{"QV_GFX", "soft"},
                 {"SDL_RENDER_DRIVER", "software"},
                 {"SDL_FRAMEBUFFER_ACCELERATION", "0"},
                 {"SDL_VIDEO_DRIVER", "x11"},
@@ -96,7 +97,7 @@ void Session::Start(Kind kind) {
   std::filesystem::remove(player_folder() + "/logs/qv.log");
   std::string command = "env -i HOME='" + home_.path().string() + "' DISPLAY=" + display_.name();
   for (const auto& [name, value] : variables) command += " " + name + "='" + value + "'";
-  const std::string program = " '" + Program().string() + "'", game = "'" + game_folder_ + "'";
+  const std::string program = " '" + executable + "'", game = "'" + game_folder_ + "'";
   command +=
       kind == Kind::kBare ? " QV_GAME_DIR=" + game + program : program + " --game-dir " + game;
   program_.emplace(command + " >'" + home_ / "terminal" + "' 2>&1");

@@ -51,6 +51,7 @@ class Session {
   ~Session();  // prints the log of a test that failed
 
   // For the next start. At first: the software device, no sound card.
+  std::string executable;
   std::map<std::string, std::string> variables;
 
   // The title's folder. All tests share the built one, so a test in which the program may change

@@ -62,7 +62,8 @@ const Folders& TheFolders() {
   return folders;
 }
 
-void MakeProcess() {
+// Its image reaches as far as the last function.
+void MakeProcess(gaddr last_function) {
   g_proc = new Process;
   g_proc->game.id = "qv";
   g_proc->game.guest_dir = "C:\\Varnholt";
@@ -72,9 +73,10 @@ void MakeProcess() {
 
   PeImage& image = g_proc->img;
   image.image_base = image.preferred_base = kImageBase;
-  constexpr uint64_t kTextSize = GuestProcess::kCodeSize + kMaxFunctions * kFunctionStep;
-  image.image_size = GuestProcess::kCode - kImageBase + kTextSize;
-  image.sections = {{.name = ".text", .va = GuestProcess::kCode, .vsize = kTextSize}};
+  const uint64_t text_size = RoundUp(last_function + 1, kGuestPage) - GuestProcess::kCode;
+  image.image_size = GuestProcess::kCode - kImageBase + text_size;
+  image.sections = {
+      {.name = ".text", .va = GuestProcess::kCode, .vsize = static_cast<uint32_t>(text_size)}};
   if (!g_proc->mem.Commit(kImageBase, image.image_size, Prot::RWX)) {
     FatalF("no memory for the image");
   }
@@ -87,8 +89,8 @@ GuestProcess::GuestProcess(std::vector<LiftedFn> functions) {
 
   static std::vector<LiftedFn> table;
   table = std::move(functions);
-  std::ranges::sort(table, {}, &LiftedFn::va);
   AddFunctionEntries(table, std::make_index_sequence<kMaxFunctions>());
+  std::ranges::sort(table, {}, &LiftedFn::va);
   g_function_count = 0;
   RegisterLiftedFunctions(table.data(), static_cast<uint32_t>(table.size()));
 
@@ -96,7 +98,7 @@ GuestProcess::GuestProcess(std::vector<LiftedFn> functions) {
   if (g_proc) {
     InitDispatch();
   } else {
-    MakeProcess();
+    MakeProcess(table.back().va);
     hle::ConnectKernel32();
     FurnishGuest();
   }

@@ -1,5 +1,7 @@
-// A battle. Nobody wins it: "Attack" only sets the field in motion.
+// A battle. Nobody wins it: "Attack" only sets the field in motion. Like a town, it is on the
+// screen by the time that it is set up.
 #include "game/engine/pointer.h"
+#include "game/engine/screen.h"
 #include "game/engine/text.h"
 #include "game/screens/screens.h"
 #include "game/world/field.h"
@@ -51,5 +53,6 @@ void WINAPI OpenBattleItself(int enemy_faction) {
   AddButton(battle, Sized(width - 170, height - 60, 150, kButtonHeight), "Back", VK_ESCAPE,
             CloseParent);
   SetLook(kArrow);
+  if (PrepareFrame()) ShowFrame();
   Log("battle against %s", kFactionNames[enemy_faction]);
 }

@@ -1,0 +1,63 @@
+// The per-frame pass on an unchanged screen, which has to stay under 1% of a 60 Hz frame (167 us)
+// and must not allocate; and what the paint pass and a new pair of side pictures cost.
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+#include <new>
+
+#include "hooks/fake_game.h"
+#include "hooks/screen.h"
+#include "hooks/wings/pictures.h"
+
+namespace {
+thread_local int64_t t_allocations = 0;
+}
+
+[[gnu::noinline]] void* operator new(size_t size) {
+  ++t_allocations;
+  if (void* block = std::malloc(size)) return block;
+  throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* block) noexcept {
+  std::free(block);
+}
+[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
+  std::free(block);
+}
+
+namespace recomp::gen {
+namespace {
+
+// An adventure screen of 60 windows, and maybe another one over it.
+void Measure(benchmark::State& state, uint32_t hook, const char* class_name, uint32_t vtable) {
+  FakeGame game;
+  game.Surface(kPrimarySurface, 1820, 1024, 0x8410);
+  game.Surface(kBackSurface, 1820, 1024, 0x8410);
+  const uint32_t part = game.Vtable(".?AVt_some_part_of_the_panel@@");
+  const uint32_t frame = game.Window(game.top, Layout(), kAdventureFrameVtable);
+  game.Window(frame, {328, 17, 1150, 1009}, kAdventureMapVtable);
+  game.Window(frame, {270, 0, 1150, 16}, part);
+  for (int i = 0; i < 58; ++i) game.Window(frame, {1200, 16 * i, 1500, 16 * i + 16}, part);
+  if (class_name) vtable = game.Vtable(class_name);
+  if (vtable) game.Window(game.top, Layout(), vtable);
+  game.Window(game.top, {500, 500, 532, 532}, kCursorWindowVtable);
+  for (int i = 0; i < 10; ++i) game.Pass(), game.Call(hook);
+
+  const int64_t before = t_allocations;
+  for (auto _ : state) game.Call(hook);
+  const auto allocations = static_cast<double>(t_allocations - before);
+  state.counters["allocations"] = allocations;
+}
+BENCHMARK_CAPTURE(Measure, PassOnAdventure, 0x008D0C70, nullptr, 0);
+BENCHMARK_CAPTURE(Measure, PassOnTown, 0x008D0C70, nullptr, kTownWindowVtable);
+BENCHMARK_CAPTURE(Measure, PassOnNewGameDialog, 0x008D0C70, kNewMapDialogClass, 0);
+BENCHMARK_CAPTURE(Measure, PaintOnAdventure, 0x00720530, nullptr, 0);
+
+void ScaleWing(benchmark::State& state) {
+  const Image picture = Image::Filled(540, 1440, 0xFF808080);
+  for (auto _ : state) benchmark::DoNotOptimize(Scale(picture, 270, 1024));
+}
+BENCHMARK(ScaleWing)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace recomp::gen
