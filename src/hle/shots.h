@@ -9,8 +9,8 @@
 namespace recomp::hle {
 
 inline std::string ShotPath(const char* kind, int number) {
-  static const std::string folder = Env("SHOT_DIR") ? Env("SHOT_DIR") : ".";
-  return FormatText("%s/%s_%05d.bmp", folder.c_str(), kind, number);
+  const char* const folder = Env("SHOT_DIR");
+  return FormatText("%s/%s_%05d.bmp", folder ? folder : ".", kind, number);
 }
 
 }  // namespace recomp::hle

@@ -46,7 +46,7 @@ void ShootFrontImage(const gfx::Rect& bounds) {
 
 void ReportFrameTime(int frame) {
   const auto setting = [](const char* name) { return Env(name) ? SDL_atof(Env(name)) : 0; };
-  static FrameTimes times(setting("HITCH"), setting("FPS_REPORT"));
+  static FrameTimes& times = *new FrameTimes(setting("HITCH"), setting("FPS_REPORT"));
   times.Note(frame, SDL_GetTicksNS());
 }
 

@@ -74,12 +74,13 @@ uint64_t hle_DefWindowProcA(Ctx& c) {
 }
 const Registrar r_DefWindowProcA("user32.dll", "DefWindowProcA", 4, hle_DefWindowProcA);
 
+std::set<uint32_t> g_warned_of;  // under g_mu
+
 // A message between `first` and `last` is the control's own, and the default procedure has no use
 // for it.
 Result UnhandledControlMsg(const char* kind, uint32_t msg, uint32_t first, uint32_t last) {
-  static std::set<uint32_t> seen;
   if (msg < first || msg > last) return std::nullopt;
-  if (seen.insert(msg).second) {
+  if (g_warned_of.insert(msg).second) {
     WarnF("%s control: message %04X not modelled, returning 0\n", kind, msg);
   }
   return 0;

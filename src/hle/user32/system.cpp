@@ -110,13 +110,14 @@ uint64_t hle_GetSysColor(Ctx& c) {
 }
 const Registrar r_GetSysColor("user32.dll", "GetSysColor", 1, hle_GetSysColor);
 
+std::mutex g_registered_mu;
+std::map<std::string, size_t> g_registered;  // the numbers of messages, by name
+
 uint64_t hle_RegisterWindowMessageA(Ctx& c) {
   constexpr size_t kFirst = 0xC000;
-  static std::mutex mu;
-  static std::map<std::string, size_t> numbers;
   const std::string name = ascii::Lower(GStr(Arg(c, 0)));
-  const std::lock_guard lock(mu);
-  return numbers.try_emplace(name, kFirst + numbers.size()).first->second;
+  const std::lock_guard lock(g_registered_mu);
+  return g_registered.try_emplace(name, kFirst + g_registered.size()).first->second;
 }
 const Registrar r_RegisterWindowMessageA("user32.dll", "RegisterWindowMessageA", 1,
                                          hle_RegisterWindowMessageA);
