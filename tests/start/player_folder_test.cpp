@@ -89,6 +89,33 @@ TEST_F(PlayerFolderTest, EnvironmentFileHoldsOverTheEnvironmentAndKeepsItsValues
   EXPECT_FALSE(Logged("secret"));
 }
 
+TEST_F(PlayerFolderTest, SavedSettingsComeAfterTheEnvironmentFileAndBeforeTheDefaults) {
+  const Variables settings = {
+      {"env", "QV_SKIP_INTRO=1"}, {"ui_language", "fr"}, {"layout", "1024"},
+      {"filter", "nearest"},      {"windowed", "1"},     {"sync.conf", "off"},
+  };
+  for (const auto& [name, text] : settings) PutContents(player + "/" + name, text);
+  PutContents(files + "/varnholt.exe", "");
+  PutContents(files + "/kestrune-language", "de");
+
+  Variables after = Prepare();
+  EXPECT_EQ(after["QV_LAYOUT"], "1024");
+  EXPECT_EQ(after["QV_FILTER"], "nearest");
+  EXPECT_EQ(after["QV_LANG"], "de");
+  const std::string log = Log();
+  size_t place = 0;
+  for (const char* line : {"qv: env QV_SKIP_INTRO\n", "qv: intro movies skipped",
+                           "qv: interface language fr\n", "qv: layout 1024", "qv: in a window",
+                           "qv: save sync off", "qv: game ", "qv: language de"}) {
+    place = log.find(line, place);
+    ASSERT_NE(place, log.npos) << line << " is missing or out of its turn in\n" << log;
+  }
+
+  const Variables asked = {{"QV_LAYOUT", "800"}, {"QV_FILTER", "lanczos"}};
+  after = Prepare(asked);
+  for (const auto& [name, value] : asked) EXPECT_EQ(after[name], value) << name;
+}
+
 TEST_F(PlayerFolderTest, FindsTheNearestGame) {
   std::filesystem::create_directories(files + "/game");  // an empty one hides nothing
   for (const std::string& game :
