@@ -87,6 +87,27 @@ TEST_P(StillTitle, IsShownAnewWhenSizedUncoveredOrBroughtBack) {
   EXPECT_TRUE(WaitUntil([&] { return MenuFillsWindow(); }));
 }
 
+TEST_P(StillTitle, OutlastsFiftySwitchesWithOnePointer) {
+  game.Start(Session::Kind::kBare);
+  game.SkipIntro();
+  ASSERT_NO_FATAL_FAILURE(FindMenu());
+  for (int i = 1; i <= 50; ++i) {
+    const bool full = i % 2 == 0;
+    game.Key("o f");
+    ASSERT_TRUE(game.Logs(full ? "qv: fullscreen now" : "qv: in a window now")) << i;
+    if (i % 10 > 1) continue;  // an impatient player
+    ASSERT_TRUE(WaitUntil([&] {
+      return Width() == (full ? kDisplay : kFrame).x && MenuFillsWindow();
+    })) << i;
+  }
+
+  // The X server draws its pointer, which is black, into the screen. The title's is not.
+  const Box around{470, 20, 530, 80};
+  game.MoveTo(around.middle());
+  EXPECT_TRUE(WaitUntil([&] { return game.Find(0xFFFFFF, around).has_value(); }));
+  EXPECT_EQ(game.Find(0x000000, around), std::nullopt);
+}
+
 TEST(NoDisplay, IsToldInOneSentenceWithoutAReport) {
   const TempFolder home;
   const Outcome outcome =
