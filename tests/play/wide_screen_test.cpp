@@ -27,7 +27,8 @@ TEST_P(WideDisplay, IsFilledByTheAdventureScreenInEachLayoutThatThePlayerPicks) 
   game.variables["QV_FILTER"] = "nearest";  // the quickest
   game.Start();
   game.NewGame();
-  for (const auto [w, h, panel] : kLayouts) {
+  for (const Layout& layout : kLayouts) {
+    const int w = layout.w, h = layout.h;
     const int screen_w = display.x * h / display.y & ~1;
     const std::string mode = to_string(w) + " x " + to_string(h);
     SCOPED_TRACE(mode);
@@ -39,7 +40,7 @@ TEST_P(WideDisplay, IsFilledByTheAdventureScreenInEachLayoutThatThePlayerPicks) 
     EXPECT_EQ(Contents(game.player_folder() + "/layout"), to_string(w));
     EXPECT_TRUE(WaitUntil([&] { return game.Window("frame") == Box{0, 0, screen_w, h}; }));
     const Box land = game.Window("land");
-    EXPECT_EQ(land.r, screen_w - w + panel);
+    EXPECT_EQ(land.r, screen_w - w + layout.panel);
     EXPECT_TRUE(game.Shows(Face(game.Window("Main menu")), kButton));
     EXPECT_TRUE(game.Shows(CellAt(game, 0, 0), kOwnArmy));
 
