@@ -68,11 +68,14 @@ class Display {
   const std::string& name() const { return name_; }
 
   // Without one, windows get no focus and cannot be minimised or made full screen.
-  void StartWindowManager() {
+  // `settings` are the text of an rc.xml in place of the usual one.
+  void StartWindowManager(const std::string& settings = "") {
     const std::string ready = folder_ / "managed";
-    window_manager_.emplace("env HOME='" + folder_.path().string() +
-                            "' openbox --sm-disable --startup 'touch " + ready +
-                            "' >/dev/null 2>&1");
+    PutContents(folder_ / "rc.xml", settings);
+    const std::string options =
+        settings.empty() ? "" : " --config-file '" + folder_ / "rc.xml" + "'";
+    window_manager_.emplace("env HOME='" + folder_.path().string() + "' openbox" + options +
+                            " --sm-disable --startup 'touch " + ready + "' >/dev/null 2>&1");
     if (!WaitUntil([&] { return std::filesystem::exists(ready); })) {
       throw std::runtime_error("no window manager could be started");
     }

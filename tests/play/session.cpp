@@ -27,11 +27,12 @@ std::filesystem::path Program() {
   return std::filesystem::absolute(other ? other : KESTRUNE);
 }
 
-// Where a pixel of the frame lies on a display that it is fitted into.
-Point Fitted(Point at, Point frame, Point display) {
-  const double scale = std::min(1.0 * display.x / frame.x, 1.0 * display.y / frame.y);
-  return {static_cast<int>((display.x - frame.x * scale) / 2 + (at.x + 0.5) * scale),
-          static_cast<int>((display.y - frame.y * scale) / 2 + (at.y + 0.5) * scale)};
+// Where a pixel of the frame lies when that is fitted into a window.
+Point Fitted(Point at, Point frame, const Box& window) {
+  const double w = window.r - window.l, h = window.b - window.t;
+  const double scale = std::min(w / frame.x, h / frame.y);
+  return {window.l + static_cast<int>((w - frame.x * scale) / 2 + (at.x + 0.5) * scale),
+          window.t + static_cast<int>((h - frame.y * scale) / 2 + (at.y + 0.5) * scale)};
 }
 
 std::string MouseMove(Point place) {
@@ -57,7 +58,7 @@ bool Near(uint32_t a, uint32_t b, int tolerance) {
   return true;
 }
 
-Session::Session(int display_w, int display_h)
+Session::Session(int display_w, int display_h, const std::string& window_manager_settings)
     : executable(Program()),
       variables{{"QV_GFX", "soft"},
                 {"SDL_RENDER_DRIVER", "software"},
@@ -68,7 +69,7 @@ Session::Session(int display_w, int display_h)
       display_size_{display_w, display_h},
       display_(display_w, display_h, kServerOptions),
       game_folder_(Program().replace_filename("sample")) {
-  display_.StartWindowManager();
+  display_.StartWindowManager(window_manager_settings);
   for (const char* handed_on :
        {"PATH", "VK_ICD_FILENAMES", "MESA_SHADER_CACHE_DIR", "QV_TEST_LAN_PORT", "ASAN_OPTIONS",
         "UBSAN_OPTIONS", "TSAN_OPTIONS"}) {
@@ -78,7 +79,10 @@ Session::Session(int display_w, int display_h)
 
 Session::~Session() {
   if (!testing::Test::HasFailure()) return;
-  std::cout << "The program's log:\n" << Log();
+  constexpr size_t kShown = 40000;
+  const std::string& log = LogSoFar();
+  std::cout << "The program's log, or its end:\n"
+            << log.substr(log.size() - std::min(log.size(), kShown));
   Keep("failed-" + to_string(::getpid()));
 }
 
@@ -91,6 +95,7 @@ void Session::PlayACopy() {
 void Session::Start(Kind kind) {
   program_.reset();
   kind_ = kind;
+  shown_in = {0, 0, display_size_.x, display_size_.y};
   log_.clear();
   seen_ = 0;
   std::filesystem::remove(home_ / "terminal");
@@ -108,8 +113,7 @@ void Session::Start(Kind kind) {
   const bool fills_display = !variables.contains("QV_FULLSCREEN") && !windowed.starts_with('1');
   const std::string size = to_string(display_size_.x) + "x" + to_string(display_size_.y);
   ASSERT_TRUE(WaitUntil([&] {
-    const Outcome active = RunCommand("DISPLAY=" + display_.name() +
-                                      " xdotool getactivewindow getwindowgeometry 2>&1");
+    const Outcome active = TryXdotool("getactivewindow getwindowgeometry");
     return active.exit_code == 0 &&
            (!fills_display || active.output.find(size) != std::string::npos);
   }));
@@ -139,12 +143,14 @@ std::string Session::Log() const {
   return LogSoFar();
 }
 
-testing::AssertionResult Session::Logs(const std::string& text) {
+testing::AssertionResult Session::Logs(const std::string& text, std::chrono::seconds patience) {
   size_t at = std::string::npos;
-  WaitUntil([&] {
-    const bool running = program_->Running();
-    return (at = LogSoFar().find(text, seen_)) != std::string::npos || !running;
-  });
+  WaitUntil(
+      [&] {
+        const bool running = program_->Running();
+        return (at = LogSoFar().find(text, seen_)) != std::string::npos || !running;
+      },
+      patience);
   if (at == std::string::npos)
     return testing::AssertionFailure() << "the log has no \"" << text << '"';
   seen_ = at + text.size();
@@ -156,12 +162,14 @@ std::string Session::RestOfLine() {
   return log_.substr(seen_, log_.find('\n', seen_) - seen_);
 }
 
-std::map<std::string, Box> Session::Windows() {
+std::map<std::string, Box> Session::Windows(std::chrono::seconds patience) {
   const size_t begin = LogSoFar().size();
   Key("F9");
-  WaitUntil([&] {
-    return LogSoFar().find("those are all windows", begin) != log_.npos || !program_->Running();
-  });
+  WaitUntil(
+      [&] {
+        return LogSoFar().find("those are all windows", begin) != log_.npos || !program_->Running();
+      },
+      patience);
 
   // Of several with one name, the uppermost stays.
   const std::string head = "title: window ";
@@ -183,9 +191,13 @@ Box Session::Window(const std::string& name) {
   return windows[name];
 }
 
+Outcome Session::TryXdotool(const std::string& arguments) const {
+  return RunCommand("exec 2>&1; DISPLAY=" + display_.name() + " xdotool " + arguments);
+}
+
 void Session::Xdotool(const std::string& arguments) {
-  EXPECT_EQ(RunCommand("DISPLAY=" + display_.name() + " xdotool " + arguments).exit_code, 0)
-      << arguments;
+  const Outcome outcome = TryXdotool(arguments);
+  EXPECT_EQ(outcome.exit_code, 0) << arguments << '\n' << outcome.output;
 }
 
 void Session::Key(const std::string& keys) {
@@ -210,7 +222,7 @@ Point Session::FrameSize() const {
 }
 
 Point Session::OnDisplay(Point in_frame) const {
-  return Fitted(in_frame, FrameSize(), display_size_);
+  return Fitted(in_frame, FrameSize(), shown_in);
 }
 
 testing::AssertionResult Session::Shows(Point at, uint32_t rgb) {
@@ -229,7 +241,7 @@ std::optional<Box> Session::Find(uint32_t rgb, const Box& within) const {
   std::optional<Box> found;
   for (int y = within.t; y < within.b; ++y) {
     for (int x = within.l; x < within.r; ++x) {
-      const Point place = Fitted({x, y}, frame, display_size_);
+      const Point place = Fitted({x, y}, frame, shown_in);
       if (!Near(display_.Rgb(place.x, place.y), rgb)) continue;
       const Box old = found.value_or(Box{x, y, x, y});
       found = Box{std::min(old.l, x), old.t, std::max(old.r, x + 1), y + 1};

@@ -13,6 +13,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <optional>
@@ -21,6 +22,7 @@
 
 #include "child.h"
 #include "display.h"
+#include "run_command.h"
 #include "temp_folder.h"
 
 namespace recomp::test {
@@ -45,9 +47,12 @@ std::ostream& operator<<(std::ostream& out, const Box& box);
 // Whether two colours are the same but for what 16-bit pixels and filters do to them.
 bool Near(uint32_t a, uint32_t b, int tolerance = 12);
 
+inline constexpr std::chrono::seconds kPatience(60);
+
 class Session {
  public:
-  explicit Session(int display_w = 1024, int display_h = 768);
+  explicit Session(int display_w = 1024, int display_h = 768,
+                   const std::string& window_manager_settings = "");
   ~Session();  // prints the log of a test that failed
 
   // For the next start. At first: the software device, no sound card.
@@ -72,21 +77,25 @@ class Session {
   std::string overlay() const;  // where the title's own files go
 
   // Waits for the text in the log, behind what the last call found.
-  testing::AssertionResult Logs(const std::string& text);
+  testing::AssertionResult Logs(const std::string& text, std::chrono::seconds patience = kPatience);
+  void SkipLog() { seen_ = LogSoFar().size(); }
   std::string RestOfLine();  // behind what Logs found
   std::string Log() const;   // all of it since the start
 
   // The title's windows by their names. Like all places here, in the pixels of its frame.
   Box Window(const std::string& name);
-  std::map<std::string, Box> Windows();  // none when the title does not answer
+  // None when the title does not answer.
+  std::map<std::string, Box> Windows(std::chrono::seconds patience = kPatience);
 
   void Key(const std::string& keys);  // as xdotool names them; several with blanks between
   void MoveTo(Point at);
   void Click(Point at);
   void Click(const std::string& window) { Click(Window(window).middle()); }
   void Xdotool(const std::string& arguments);
+  Outcome TryXdotool(const std::string& arguments) const;
 
-  // What the display shows. These take the program to fill it.
+  // What the display shows. These take the program to fill it, unless they are told otherwise.
+  Box shown_in;
   Point OnDisplay(Point in_frame) const;
   testing::AssertionResult Shows(Point at, uint32_t rgb);
   std::optional<Box> Find(uint32_t rgb,
