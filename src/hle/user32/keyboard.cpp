@@ -41,7 +41,7 @@ uint64_t hle_TranslateMessage(Ctx& c) {
                                                         .caps_lock = g_key_toggled[kVkCapital],
                                                         .num_lock = g_key_toggled[kVkNumLock]});
   if (!character) return 0;
-  Post(key.hwnd, key.msg == kWmKeyDown ? kWmChar : kWmSysChar, character, key.lparam);
+  PostCharacter(key.hwnd, key.msg == kWmKeyDown ? kWmChar : kWmSysChar, character, key.lparam);
   return 1;
 }
 const Registrar r_TranslateMessage("user32.dll", "TranslateMessage", 1, hle_TranslateMessage);

@@ -190,6 +190,16 @@ uint64_t hle_CallWindowProcA(Ctx& c) {
 }
 const Registrar r_CallWindowProcA("user32.dll", "CallWindowProcA", 5, hle_CallWindowProcA);
 
+uint32_t ReceiverFor(uint32_t hwnd) {
+  const uint32_t owner = FieldOf(hwnd, &Window::tid);
+  return owner ? owner : CurrentThread()->tid;
+}
+
+bool IsKeyOrMouse(uint32_t msg) {
+  return msg == kWmKeyDown || msg == kWmKeyUp || msg == kWmSysKeyDown || msg == kWmSysKeyUp ||
+         (msg >= kWmMouseMove && msg <= kWmMouseWheel);
+}
+
 }  // namespace
 
 Msg MakeMsg(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {
@@ -205,8 +215,18 @@ void PostTo(uint32_t tid, const Msg& message) {
 }
 
 void Post(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {
-  const uint32_t owner = FieldOf(hwnd, &Window::tid);
-  PostTo(owner ? owner : CurrentThread()->tid, MakeMsg(hwnd, msg, wparam, lparam));
+  PostTo(ReceiverFor(hwnd), MakeMsg(hwnd, msg, wparam, lparam));
+}
+
+void PostCharacter(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {
+  const uint32_t tid = ReceiverFor(hwnd);
+  const Msg message = MakeMsg(hwnd, msg, wparam, lparam);
+  {
+    const std::lock_guard lock(g_mu);
+    std::deque<Msg>& msgs = g_queues[tid].msgs;
+    msgs.insert(std::ranges::find_if(msgs, IsKeyOrMouse, &Msg::msg), message);
+  }
+  g_queue_cv.notify_all();
 }
 
 uint32_t Send(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {

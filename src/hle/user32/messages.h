@@ -29,6 +29,10 @@ void PostTo(uint32_t tid, const Msg& message);
 // To the window's thread; to the calling one when it is no window.
 void Post(uint32_t hwnd, uint32_t msg, uint32_t wparam = 0, uint32_t lparam = 0);
 
+// The same, but ahead of the keys and clicks that wait. Else the Return that ends a quickly typed
+// name would overtake its letters.
+void PostCharacter(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam);
+
 // Runs the window's procedure now and on the calling thread, whichever thread owns the window.
 uint32_t Send(uint32_t hwnd, uint32_t msg, uint32_t wparam = 0, uint32_t lparam = 0);
 

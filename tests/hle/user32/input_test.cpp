@@ -32,6 +32,15 @@ class Input : public Windows {
   const uint32_t hwnd = Create(kPopup, {100, 50});
 };
 
+TEST_F(Input, ALetterIsNotOvertakenByTheKeysThatWait) {
+  Taken();
+  Key(SDL_SCANCODE_A, true);
+  Key(SDL_SCANCODE_RETURN, true);
+  Peek({0, kWmKeyDown, kWmKeyDown});
+  User("TranslateMessage", out);
+  EXPECT_EQ(Peek({0, kWmKeyDown, kWmChar}).value().wparam, 'a');
+}
+
 TEST_F(Input, KeyMessagesCarryScanCodeAndState) {
   const std::tuple<SDL_Scancode, bool, Seen> steps[] = {
       {SDL_SCANCODE_A, true, {kWmKeyDown, 'A', 0x001E0001}},
