@@ -12,6 +12,7 @@
 #include "platform/files.h"
 #include "platform/replacement.h"
 #include "port/save_sync/safe_copy.h"
+#include "port/small_files.h"
 #include "runtime/process/environment.h"
 
 namespace qv {
@@ -36,13 +37,17 @@ std::string KeyOf(const std::string& name) {
   return win32::AnsiToUtf8(ansi) == name ? win32::AnsiToUtf8(win32::FoldCase(ansi)) : name;
 }
 
+bool IsSavedGame(const fs::path& file) {
+  return ascii::EqualNoCase(file.extension().string(), ".qvs");
+}
+
 enum class Files { kAll, kSavedGames };
 
 // Of several files with one name, the newest stands for it.
 void List(const fs::path& folder, Files wanted, Listing& listing) {
   for (const std::string& name : platform::NamesIn(folder)) {
     if (name.starts_with('.') || name.ends_with(platform::kPartSuffix)) continue;
-    if (wanted == Files::kSavedGames && !ascii::Lower(name).ends_with(".qvs")) continue;
+    if (wanted == Files::kSavedGames && !IsSavedGame(name)) continue;
     const auto file = save_sync::LookAt(folder / name);
     if (!file) continue;
     SeenFile& listed = listing.emplace(KeyOf(name), *file).first->second;
@@ -55,8 +60,28 @@ const SeenFile* Find(const Listing& listing, const std::string& key) {
   return found == listing.end() ? nullptr : &found->second;
 }
 
-bool ShouldReplace(const SeenFile* file, const SeenFile* other, fs::file_time_type now) {
-  return file && file->time < now - kRest && (!other || file->time - kSameTime > other->time);
+bool IsNewer(const SeenFile* file, const SeenFile* other) {
+  return file && (!other || file->time - kSameTime > other->time);
+}
+
+// A writer that stalls or dies leaves the beginning of a saved game, with a later time than the
+// whole one has.
+bool IsTornCopy(const SeenFile& file, const SeenFile* whole) {
+  if (!whole || file.size >= whole->size || !IsSavedGame(file.path)) return false;
+  const std::string beginning = ReadFile(file.path);
+  return beginning.size() == file.size && ReadFile(whole->path).starts_with(beginning);
+}
+
+enum class Way { kNone, kUp, kDown };
+
+Way WayOf(const SeenFile* local, const SeenFile* remote, fs::file_time_type now) {
+  const auto rested = [now](const SeenFile* file) { return file->time < now - kRest; };
+  if (IsNewer(local, remote) && rested(local)) {
+    return IsTornCopy(*local, remote) ? Way::kDown : Way::kUp;
+  }
+  // A torn one in the shared folder stays there, for its writer may yet go on.
+  if (IsNewer(remote, local) && rested(remote) && !IsTornCopy(*remote, local)) return Way::kDown;
+  return Way::kNone;
 }
 
 struct Counts {
@@ -85,10 +110,11 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
   for (const std::string& key : keys) {
     const SeenFile* const local = Find(here, key);
     const SeenFile* const remote = Find(there, key);
-    if (ShouldReplace(local, remote, now)) {
+    const Way way = WayOf(local, remote, now);
+    if (way == Way::kUp) {
       count(remote ? CopyOver(*local, *remote) : CopyAnew(*local, shared / local->path.filename()),
             counts.sent);
-    } else if (ShouldReplace(remote, local, now)) {
+    } else if (way == Way::kDown) {
       const SeenFile* const old = Find(in_games, key);
       const fs::path name = (local ? local : remote)->path.filename();
       count(old ? CopyOver(*remote, *old) : CopyAnew(*remote, games / name), counts.received);

@@ -1,5 +1,6 @@
 // One pass between the game's saved games and the shared folder. File by file the newer copy wins,
-// and nothing is ever deleted. Names are paired as the game sees them, without regard to case.
+// unless it is only the beginning of the other, and nothing is ever deleted. Names are paired as
+// the game sees them, without regard to case.
 #pragma once
 
 #include <filesystem>

@@ -142,6 +142,30 @@ TEST(SyncMishap, ASlowWriterIsWaitedForOnBothMachines) {
   write_slowly(shared / "a.qvs", second, second.games / "a.qvs");
 }
 
+TEST(SyncMishap, AWriterThatDiesReplacesNothing) {
+  for (const std::string torn : {"", "a whole"}) {
+    const Machine machine;
+    const Folder shared;
+    Put(machine.games / "a.qvs", "a whole game", 2h);
+    Put(shared / "a.qvs", torn, 1h);
+    EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 0 received") << torn;
+    Put(shared / "a.qvs", "a short one", 1h);
+    EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 1 received");
+  }
+}
+
+// When it is done, the sync tool gives the file the time of its source: an earlier one.
+TEST(SyncMishap, WhatCameDownWhileTheWriterStalledNeverGoesUp) {
+  const Machine machine;
+  const Folder shared;
+  Put(shared / "a.qvs", "a whole", 10s);
+  machine.Pass(shared.path());
+  Put(shared / "a.qvs", "a whole game", 1h);
+  machine.Pass(shared.path());
+  EXPECT_EQ(Contents(shared / "a.qvs"), "a whole game");
+  EXPECT_EQ(Contents(machine.games / "a.qvs"), "a whole game");
+}
+
 TEST(SyncMishap, AWriterThatBeginsAtEitherEndDuringTheCopyWins) {
   for (const bool at_source : {true, false}) {
     SCOPED_TRACE(at_source);
