@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "base/utf8.h"
+#include "platform/host_process.h"
 #include "port/language/language_in_use.h"
 #include "port/language/ui_text.h"
 #include "port/worker.h"
@@ -46,6 +48,23 @@ std::string WithRealValue(std::string phrase, const std::string& sample, const s
     phrase.replace(at, sample.size(), value);
   }
   return phrase;
+}
+
+std::string ShownPath(app_ui::Ui& ui, std::string path) {
+  const std::string home = recomp::platform::Variable("HOME");
+  if (!home.empty() && path.starts_with(home + "/")) path.replace(0, home.size(), "~");
+
+  std::string lines, line;
+  for (size_t start = 0, end = 0; start < path.size(); start = end) {
+    utf8::Next(path, end);
+    const std::string letter = path.substr(start, end - start);
+    // A character of the sentence may follow the path.
+    if (ui.TextWidth(line + letter + ",") > ui.right() - ui.left()) {
+      lines += std::exchange(line, {}) + '\n';
+    }
+    line += letter;
+  }
+  return lines + line;
 }
 
 }  // namespace qv::menu

@@ -53,4 +53,8 @@ void PickLanguage(const std::string& code);
 // Puts `value` in the place of every `sample` in a phrase.
 std::string WithRealValue(std::string phrase, const std::string& sample, const std::string& value);
 
+// For a paragraph, which breaks only at spaces: with "~" for the home folder, and in lines that
+// fit.
+std::string ShownPath(app_ui::Ui& ui, std::string path);
+
 }  // namespace qv::menu

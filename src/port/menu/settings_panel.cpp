@@ -4,7 +4,6 @@
 #include <string>
 #include <vector>
 
-#include "platform/replacement.h"
 #include "port/language/language_in_use.h"
 #include "port/language/languages.h"
 #include "port/language/ui_text.h"
@@ -12,6 +11,7 @@
 #include "port/options/filter.h"
 #include "port/options/intro.h"
 #include "port/options/side_panels.h"
+#include "port/small_files.h"
 #include "port/updates/version.h"
 #include "port/worker.h"
 
@@ -31,7 +31,7 @@ std::string NextLanguage() {
 }
 
 void SaveLanguage(const std::string& code) {
-  if (recomp::platform::ReplaceFile(LanguageInUse().saved, code)) {
+  if (!SaveSetting(LanguageInUse().saved, code)) {
     return ShowMessage("", TrIn(UiLang(), "Could not save the setting"));
   }
   Lasting<Picked>().code = code;

@@ -1,10 +1,7 @@
 // Tells how saved games follow the player to other devices.
 #include <string>
 #include <string_view>
-#include <utility>
 
-#include "base/utf8.h"
-#include "platform/host_process.h"
 #include "port/folders.h"
 #include "port/language/ui_text.h"
 #include "port/menu/host.h"
@@ -33,26 +30,6 @@ constexpr char kHelp[] =
 constexpr char kSampleFolder[] = "~/KESTRUNE", kRcloneLine[] = "rclone=<remote>";
 constexpr char kSettingsFile[] = "sync.conf";
 
-std::string FromHome(const std::string& path) {
-  const std::string home = recomp::platform::Variable("HOME");
-  return !home.empty() && path.starts_with(home + "/") ? "~" + path.substr(home.size()) : path;
-}
-
-// Lines break only at spaces, so a path that is wider than the panel needs breaks of its own. A
-// character of the sentence may follow it.
-std::string Broken(Ui& ui, std::string_view path) {
-  std::string lines, line;
-  for (size_t start = 0, end = 0; start < path.size(); start = end) {
-    utf8::Next(path, end);
-    const std::string letter(path.substr(start, end - start));
-    if (ui.TextWidth(line + letter + ",") > ui.right() - ui.left()) {
-      lines += std::exchange(line, {}) + '\n';
-    }
-    line += letter;
-  }
-  return lines + line;
-}
-
 // This build cannot run rclone.
 std::string WithoutRclone(std::string help) {
   constexpr std::string_view kBreak = "\n\n";
@@ -65,12 +42,12 @@ std::string WithoutRclone(std::string help) {
 
 void ShowSyncHelp() {
   const std::string chosen = ReadSyncConfig(PlayerFolder()).folder;
-  const std::string folder = FromHome(chosen.empty() ? DefaultSyncFolder() : chosen);
-  const std::string settings = FromHome(PlayerFolder() + "/" + kSettingsFile);
+  const std::string folder = chosen.empty() ? DefaultSyncFolder() : chosen;
+  const std::string settings = PlayerFolder() + "/" + kSettingsFile;
   TheHost().Open(kWidth, [=](Ui& ui) {
     std::string help = WithoutRclone(ui.T(kHelp));
-    help = WithRealValue(help, kSettingsFile, Broken(ui, settings));
-    help = WithRealValue(help, kSampleFolder, Broken(ui, folder));
+    help = WithRealValue(help, kSettingsFile, ShownPath(ui, settings));
+    help = WithRealValue(help, kSampleFolder, ShownPath(ui, folder));
     ui.Anywhere(ShowSettings);
     ui.Paragraph(help, /*centred=*/false);
   });

@@ -52,6 +52,12 @@ void LayOutUpdate(Ui& ui) {
       return say("Updates", WithRealValue(ui.T(kDownloaded), kSampleName, update.saved_as), ok);
     case Update::kFailed:
       return say("Updates", ui.T("Could not reach GitHub. Try again later."), ok);
+    case Update::kNotSaved:
+      return say(
+          "Updates",
+          TrIn(ui.lang(), "Kestrune cannot write to {1} ({2}). Check that folder and try again.",
+               {ShownPath(ui, update.folder), update.error}),
+          ok);
   }
 }
 

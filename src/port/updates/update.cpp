@@ -88,10 +88,14 @@ std::string Fetch(const ReleaseFile& file, int* status, std::string* bytes) {
   return {};
 }
 
+std::string Folder() {
+  const std::string downloads = recomp::platform::DownloadsFolder();
+  return downloads.empty() ? "./Downloads" : downloads;
+}
+
 // Under the first name that is free. Gives its path, or nothing and the error.
 std::filesystem::path Save(const std::string& name, const std::string& bytes, std::string* error) {
-  const std::string downloads = recomp::platform::DownloadsFolder();
-  const std::filesystem::path folder = downloads.empty() ? "./Downloads" : downloads;
+  const std::filesystem::path folder = Folder();
   recomp::MakeDirs(folder.string());
   for (int copy = 1;; ++copy) {
     std::filesystem::path path = folder / (copy == 1 ? name : name + " " + std::to_string(copy));
@@ -110,10 +114,14 @@ std::filesystem::path Save(const std::string& name, const std::string& bytes, st
 void Download(const Update& update) {
   int status = 0;
   std::string bytes, error = Fetch(update.file, &status, &bytes);
-  const std::filesystem::path path = error.empty() ? Save(NameFor(update), bytes, &error) : "";
+  const bool arrived = error.empty();
+  const std::filesystem::path path = arrived ? Save(NameFor(update), bytes, &error) : "";
   std::fprintf(stderr, "qv: update download: %s (%s HTTP %d)\n",
                path.empty() ? "failed" : path.c_str(), error.c_str(), status);
-  if (path.empty()) return Fail();
+  if (!arrived) return Fail();
+  if (path.empty()) {
+    return Latest::Announce({.state = Update::kNotSaved, .folder = Folder(), .error = error});
+  }
   Latest::Announce({.state = Update::kDone, .saved_as = path.filename().string()});
 }
 

@@ -16,7 +16,7 @@ struct ReleaseFile {
 };
 
 struct Update {
-  enum State { kChecking, kLatest, kNewer, kDownloading, kDone, kFailed };
+  enum State { kChecking, kLatest, kNewer, kDownloading, kDone, kFailed, kNotSaved };
   State state = kChecking;
 
   // Of the latest release, in the states kLatest and kNewer.
@@ -25,6 +25,10 @@ struct Update {
   ReleaseFile file;
 
   std::string saved_as;  // the file's name, in the state kDone
+
+  // In the state kNotSaved: the file has arrived, but could not be written.
+  std::string folder;
+  std::string error;
 };
 
 // It never changes; news come as another object.

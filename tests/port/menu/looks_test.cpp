@@ -129,7 +129,12 @@ TEST_P(LooksTest, NoTextIsCutOrInTheWay) {
   Publish();
   CheckForUpdates();
   CheckUpdate(Update::kNewer, "newer");
-  DownloadUpdate(*CurrentUpdate());
+  const Update newer = *CurrentUpdate();
+  recomp::test::PutContents(home / "Downloads", "no folder");
+  DownloadUpdate(newer);
+  CheckUpdate(Update::kNotSaved, "unsaved");
+  std::filesystem::remove(home / "Downloads");
+  DownloadUpdate(newer);
   CheckUpdate(Update::kDone, "done");
   DownloadUpdate({.file = {server.Serve("/slow", "abc", {.stall_at = 1})}});
   CheckUpdate(Update::kDownloading, "downloading");
@@ -151,6 +156,11 @@ TEST_P(LooksTest, NoTextIsCutOrInTheWay) {
     Check("sync");
     PickLanguage("uk");
     Check("pack");
+    for (const char* message :
+         {"Could not save the setting", "Restart the game to apply the new language."}) {
+      ShowMessage("", TrIn(UiLang(), message));
+      Check("message");
+    }
   });
   for (const std::string& fault : faults) ADD_FAILURE() << fault;
 }

@@ -147,7 +147,10 @@ TEST_F(UpdatesTest, BadDownloadLeavesNothing) {
 
   PutContents(home / "Downloads", "no folder");
   Publish();
-  EXPECT_EQ(Download().state, Update::kFailed);
+  const Update unsaved = Download();
+  EXPECT_EQ(unsaved.state, Update::kNotSaved);
+  EXPECT_EQ(unsaved.folder, home / "Downloads");
+  EXPECT_NE(unsaved.error, "");
 }
 
 TEST_F(UpdatesTest, ListIsFetchedUntilItIsThere) {
