@@ -17,15 +17,6 @@ float DistanceToSegment(PointF point, PointF from, PointF to) {
   return std::hypot(px - along * dx, py - along * dy);
 }
 
-uint32_t Covered(uint32_t below, uint32_t color, uint32_t cover) {
-  uint32_t mixed = 0xFF000000;
-  for (const int shift : {16, 8, 0}) {
-    mixed |= (cover * (color >> shift & 0xFF) + (255 - cover) * (below >> shift & 0xFF)) / 255
-             << shift;
-  }
-  return mixed;
-}
-
 }  // namespace
 
 void DrawOutline(Image& canvas, const recomp::gfx::Rect& rect, uint32_t color) {
@@ -55,7 +46,8 @@ void DrawLine(Image& canvas, PointF from, PointF to, float thickness, uint32_t c
       const PointF centre = {static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
       const float cover = std::min(thickness / 2 - DistanceToSegment(centre, from, to) + 0.5f, 1.f);
       if (cover <= 0 || !canvas.Holds(x, y)) continue;
-      canvas.At(x, y) = Covered(canvas.At(x, y), color, static_cast<uint32_t>(cover * 255 + 0.5f));
+      uint32_t& pixel = canvas.At(x, y);
+      pixel = random_map::Covered(pixel, color, static_cast<uint32_t>(cover * 255 + 0.5f));
     }
   }
 }

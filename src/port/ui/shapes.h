@@ -14,7 +14,7 @@ void DrawOutline(random_map::Image& canvas, const recomp::gfx::Rect& rect, uint3
 // A triangle that points down, eleven pixels wide.
 void DrawArrow(random_map::Image& canvas, int cx, int cy, uint32_t color);
 
-// With smooth edges and round ends. What it touches becomes opaque.
+// With smooth edges and round ends.
 void DrawLine(random_map::Image& canvas, recomp::gfx::PointF from, recomp::gfx::PointF to,
               float thickness, uint32_t color);
 
