@@ -2,6 +2,7 @@
 #include "gfx/present_state.h"
 #include "hle/user32/fixture.h"
 #include "hle/user32/gamepad.h"
+#include "virtual_pad.h"
 
 namespace recomp::hle::user32 {
 namespace {
@@ -37,24 +38,6 @@ class MadeUpInput : public Windows {
 
 class Pad : public MadeUpInput {
  protected:
-  Pad() {
-    SDL_SetHint(SDL_HINT_JOYSTICK_ALLOW_BACKGROUND_EVENTS, "1");
-    SDL_SetHint(SDL_HINT_GAMECONTROLLER_IGNORE_DEVICES_EXCEPT, "0x1234/0x5678,0x057E/0x2009");
-    SDL_InitSubSystem(SDL_INIT_GAMEPAD);
-    PlugIn(0x1234, 0x5678);
-  }
-
-  void PlugIn(uint16_t vendor, uint16_t product) {
-    const SDL_VirtualJoystickDesc description{.version = sizeof description,
-                                              .type = SDL_JOYSTICK_TYPE_GAMEPAD,
-                                              .vendor_id = vendor,
-                                              .product_id = product,
-                                              .naxes = SDL_GAMEPAD_AXIS_COUNT,
-                                              .nbuttons = SDL_GAMEPAD_BUTTON_COUNT};
-    pad = SDL_OpenJoystick(SDL_AttachVirtualJoystick(&description));
-    SDL_UpdateJoysticks();
-  }
-
   std::vector<std::string> Tick(uint64_t ms = 0) {
     SDL_UpdateJoysticks();
     PadTick(After(ms));
@@ -67,7 +50,7 @@ class Pad : public MadeUpInput {
     return SDL_SetJoystickVirtualAxis(pad, axis, value), Tick();
   }
 
-  SDL_Joystick* pad = nullptr;
+  SDL_Joystick* pad = test::PlugInPad();
 };
 
 TEST_F(Pad, ButtonsReleaseWhatTheyPressed) {
@@ -114,7 +97,7 @@ TEST_F(Pad, NothingStaysDownWhenItIsSwitchedOffOrUnplugged) {
   EXPECT_FALSE(Down(kVkLButton) || Down(kVkControl));
 
   // The next one is found by the pump. This kind has its A where others have B.
-  PlugIn(0x057E, 0x2009);
+  pad = test::PlugInPad(test::kSwitchPad);
   SDL_SetJoystickVirtualButton(pad, SDL_GAMEPAD_BUTTON_EAST, true);
   EXPECT_TRUE(WaitUntil([&] { return PumpHostEvents(), Down(kVkLButton); }));
 }

@@ -1,8 +1,11 @@
 #include "base/scope_exit.h"
 #include "display.h"
 #include "fake_program.h"
+#include "hle/user32/events.h"
 #include "menu_fixture.h"
+#include "port/input/wake.h"
 #include "port/language/languages.h"
+#include "virtual_pad.h"
 
 namespace qv::menu {
 namespace {
@@ -168,6 +171,44 @@ TEST_F(MenuTest, ScriptedPointerIsInFramePixels) {
   EXPECT_TRUE(Button(true) && Button(false));
   Frame();
   EXPECT_TRUE(TheHost().open());
+}
+
+TEST_F(MenuTest, GamepadOpensAndClosesThePanel) {
+  constexpr uint32_t kPopup = 0x80000000;
+  const auto procedure = guest.Function(4, [](recomp::Ctx&) { return 1u; });
+  guest.Call(
+      "user32.dll", "RegisterClassA",
+      guest.Words({0, static_cast<uint32_t>(procedure), 0, 0, 0, 0, 0, 0, 0, guest.Text("G")}));
+  ASSERT_TRUE(
+      guest.Call("user32.dll", "CreateWindowExA", 0, "G", "", kPopup, 0, 0, 1024, 768, 0, 0, 0, 0));
+  SDL_Joystick* const pad = recomp::test::PlugInPad();
+  recomp::SetAppInputHook(nullptr);  // the gamepad's own hook has to do it
+
+  uint64_t now_ns = 0;
+  const auto tick = [&](uint64_t ms) {
+    SDL_UpdateJoysticks();
+    recomp::hle::user32::PadTick(now_ns += SDL_MS_TO_NS(ms));
+    Frame();
+  };
+  const auto steer = [&](int16_t right, int16_t down, int ms) {
+    SDL_SetJoystickVirtualAxis(pad, SDL_GAMEPAD_AXIS_LEFTX, right);
+    SDL_SetJoystickVirtualAxis(pad, SDL_GAMEPAD_AXIS_LEFTY, down);
+    for (int passed = 0; passed < ms; passed += 10) tick(10);
+  };
+  const auto press = [&](SDL_GamepadButton button) {
+    for (const bool down : {true, false}) {
+      SDL_SetJoystickVirtualButton(pad, button, down);
+      tick(0);
+    }
+  };
+  steer(INT16_MAX, -INT16_MAX, 1000);  // into the corner, and from there to the gear
+  steer(-INT16_MAX, INT16_MAX, 40);
+  press(SDL_GAMEPAD_BUTTON_SOUTH);
+  EXPECT_TRUE(Find("Set up"));
+  TakeRandomMapRedraw();
+  press(SDL_GAMEPAD_BUTTON_EAST);
+  EXPECT_TRUE(TakeRandomMapRedraw());
+  EXPECT_EQ(Area(), kRow);
 }
 
 TEST_F(MenuTest, UntouchedPanelNeitherDrawsNorPresentsNorAsksAgain) {

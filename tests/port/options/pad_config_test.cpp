@@ -5,6 +5,7 @@
 
 #include "file_contents.h"
 #include "temp_folder.h"
+#include "virtual_pad.h"
 
 namespace qv {
 namespace {
@@ -64,26 +65,18 @@ TEST_F(PadConfig, APresetKeepsTheSpeedsAndAResetTheStyle) {
 }
 
 TEST_F(PadConfig, ButtonsHaveTheLabelsOfTheConnectedPadUntilAStyleIsChosen) {
-  SDL_SetHint(SDL_HINT_GAMECONTROLLER_IGNORE_DEVICES_EXCEPT, "0x054C/0x0CE6,0x057E/0x2009");
-  ASSERT_TRUE(SDL_InitSubSystem(SDL_INIT_GAMEPAD));
-  const auto label_with = [](uint16_t vendor, uint16_t product) {
-    const SDL_VirtualJoystickDesc description{.version = sizeof description,
-                                              .type = SDL_JOYSTICK_TYPE_GAMEPAD,
-                                              .vendor_id = vendor,
-                                              .product_id = product,
-                                              .naxes = SDL_GAMEPAD_AXIS_COUNT,
-                                              .nbuttons = SDL_GAMEPAD_BUTTON_COUNT};
-    const SDL_JoystickID pad = SDL_AttachVirtualJoystick(&description);
+  const auto label_with = [](recomp::test::PadModel model) {
+    const SDL_JoystickID pad = SDL_GetJoystickID(recomp::test::PlugInPad(model));
     const std::string label = PadButtonName(6, "en");
     SDL_DetachVirtualJoystick(pad);
     return label;
   };
   Load("style=sega");
   EXPECT_STREQ(PadButtonName(6, "en"), "LT");
-  EXPECT_EQ(label_with(0x054C, 0x0CE6), "L2");
-  EXPECT_EQ(label_with(0x057E, 0x2009), "ZL");
+  EXPECT_EQ(label_with(recomp::test::kPlayStationPad), "L2");
+  EXPECT_EQ(label_with(recomp::test::kSwitchPad), "ZL");
   Load("style=xbox\nstyle=sega");
-  EXPECT_EQ(label_with(0x054C, 0x0CE6), "LT");
+  EXPECT_EQ(label_with(recomp::test::kPlayStationPad), "LT");
   EXPECT_STREQ(PadButtonName(8, "en"), "D-pad ↑");
   EXPECT_STRNE(PadButtonName(8, "de"), "D-pad ↑");
   for (int action = 0; action < PadActionCount(); ++action) {
