@@ -6,7 +6,7 @@ extern "C" int dlclose(void*) {
 }
 
 extern "C" const char* __lsan_default_suppressions() {
-  return "leak:libdbus-1\nleak:SDL_realloc_REAL\n";
+  return "leak:libdbus-1\nleak:libOSMesa\nleak:SDL_realloc_REAL\n";
 }
 
 // These libraries are not instrumented, so the ways in which their threads wait cannot be seen.
