@@ -2,15 +2,19 @@
 
 #include <SDL3/SDL_hints.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <string>
+#include <vector>
 
 #include "hle/dpnet/dpnet.h"
 #include "hle/kernel32/connect.h"
 #include "hle/user32/host.h"
 #include "hooks/frame.h"
 #include "platform/host_process.h"
+#include "port/build_settings.h"
 #include "port/folders.h"
+#include "port/install/file_digest.h"
 #include "runtime/process/game_config.h"
 #include "runtime/process/process.h"
 #include "runtime/threads/faults.h"
@@ -47,10 +51,24 @@ void Connect(const StartOptions& options) {
   });
 }
 
+void Tell(const std::string& text) {
+  std::fprintf(stderr, "%s\n", text.c_str());
+  recomp::platform::TellTerminal("%s\n", text.c_str());
+}
+
 int Refuse(const std::string& why) {
-  std::fprintf(stderr, "%s\n", why.c_str());
-  recomp::platform::TellTerminal("%s\n", why.c_str());
+  Tell(why);
   return kStartError;
+}
+
+// A folder that the player names has not been through the installer. Another executable may still
+// have the same code, so it is tried; if not, its crash alone would tell a player nothing.
+void WarnOfAnotherExecutable(const std::string& exe) {
+  const std::vector<std::string>& fitting = Build().game_digests;
+  if (fitting.empty() || std::ranges::count(fitting, install::Sha256OfFile(exe)) > 0) return;
+  Tell("qv: " + exe +
+       " is not the one that this build was made for; if it fails, build Kestrune with its "
+       "translation (KESTRUNE_TRANSLATION)");
 }
 
 }  // namespace
@@ -72,7 +90,11 @@ int Start(int argc, char** argv) {
             : "qv: the game is not installed; start again to install it, or pass --game-dir");
   }
   const std::string exe = ExecutableIn(game_dir);
-  if (exe.empty()) return Refuse("qv: " + game_dir + "/" + kGameExecutable + " not found");
+  if (exe.empty()) {
+    Tell("qv: " + game_dir + "/" + kGameExecutable + " not found");
+    return Refuse("qv: name the folder in which the game is installed");
+  }
+  if (options->game_dir) WarnOfAnotherExecutable(exe);
 
   // Where screens can be turned, the game stays in landscape.
   SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");

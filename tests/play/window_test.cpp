@@ -108,6 +108,17 @@ TEST_P(StillTitle, OutlastsFiftySwitchesWithOnePointer) {
   EXPECT_EQ(game.Find(0x000000, around), std::nullopt);
 }
 
+TEST(FilterKey, WorksWhileThePictureStandsStill) {
+  Session game;
+  game.variables["QV_GFX"] = "gpu";
+  game.Start();
+  game.SkipIntro();
+  ASSERT_TRUE(game.Shows(Face(game.Window("Quit")), kButton));
+  game.Xdotool("keydown F10");
+  EXPECT_TRUE(game.Logs("gfx: filter nearest"));
+  game.Xdotool("keyup F10");
+}
+
 TEST(NoDisplay, IsToldInOneSentenceWithoutAReport) {
   const TempFolder home;
   const Outcome outcome =
@@ -115,6 +126,7 @@ TEST(NoDisplay, IsToldInOneSentenceWithoutAReport) {
                  "' '" KESTRUNE "' --game-dir '" SAMPLE_TITLE "' 2>&1");
   EXPECT_EQ(outcome.exit_code, 3);
   EXPECT_TRUE(outcome.output.starts_with("SDL_Init: ")) << outcome.output;
+  EXPECT_NE(outcome.output.find("set DISPLAY"), std::string::npos) << outcome.output;
   EXPECT_EQ(std::ranges::count(outcome.output, '\n'), 1) << outcome.output;
   for (const auto& file : std::filesystem::recursive_directory_iterator(home.path())) {
     EXPECT_FALSE(file.path().filename().string().starts_with("crash")) << file;

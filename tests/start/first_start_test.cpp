@@ -105,6 +105,15 @@ TEST_F(FirstStart, AKillWhileCopyingLeavesNoHalfGame) {
   EXPECT_FALSE(fs::exists(storage + "/game.part"));
 }
 
+TEST_F(FirstStart, TakesAHomeFolderWithSpacesAndAccents) {
+  const std::string odd = home / "Zoë van Müller";
+  const Child program("env -i DISPLAY=$DISPLAY HOME='" + odd + "' '" KESTRUNE "' " + from_copy);
+  const std::string ours = odd + "/.local/share/Kestrune";
+  EXPECT_TRUE(WaitUntil(
+      [&] { return Contents(ours + "/player/logs/qv.log").find(playing) != std::string::npos; }));
+  EXPECT_EQ(Contents(ours + "/game/Data/a.qvr"), "data");
+}
+
 TEST_F(FirstStart, WithoutADisplayOnlyANamedFolderCanBeInstalled) {
   ::unsetenv("DISPLAY");
   EXPECT_EQ(Child(Command()).Wait(), 2);

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "file_contents.h"
+#include "port/build_settings.h"
 #include "run_command.h"
 #include "temp_folder.h"
 
@@ -23,6 +24,7 @@ TEST(StartErrors, SayWhatIsWrongAndEndWithTwo) {
   const std::string usage =
       std::string("usage: ") + KESTRUNE + " [--game-dir DIR] [-- GAME ARGS...]\n";
   const std::string no_game = "qv: pass --game-dir or set QV_GAME_DIR\n";
+  const std::string advice = "qv: name the folder in which the game is installed\n";
   struct Case {
     std::string variables, args, errors;
   };
@@ -32,9 +34,10 @@ TEST(StartErrors, SayWhatIsWrongAndEndWithTwo) {
       {"", "--fullscreen", usage},
       {"", "/nowhere", usage},
       {"", "--game-dir", usage},
-      {"QV_GAME_DIR=/nowhere", "", "qv: /nowhere/varnholt.exe not found\n"},
-      {"", "--game-dir /nowhere/// -- --fullscreen", "qv: /nowhere/varnholt.exe not found\n"},
-      {"", "--game-dir ///", "qv: //varnholt.exe not found\n"},
+      {"QV_GAME_DIR=/nowhere", "", "qv: /nowhere/varnholt.exe not found\n" + advice},
+      {"", "--game-dir /nowhere/// -- --fullscreen",
+       "qv: /nowhere/varnholt.exe not found\n" + advice},
+      {"", "--game-dir ///", "qv: //varnholt.exe not found\n" + advice},
   };
   for (const Case& c : cases) {
     const Outcome outcome = Start(c.variables, c.args);
@@ -50,7 +53,10 @@ TEST(StartErrors, AFatalOneIsToldOnTheTerminalWithItsReport) {
   const Outcome outcome =
       Start("XDG_DATA_HOME=" + folder / "data", "--game-dir " + folder / "game");
   EXPECT_EQ(outcome.exit_code, 3);
-  EXPECT_TRUE(outcome.output.starts_with("FATAL: ")) << outcome.output;
+  EXPECT_NE(outcome.output.find("FATAL: "), std::string::npos) << outcome.output;
+  EXPECT_EQ(outcome.output.find("not the one that this build was made for") != std::string::npos,
+            !qv::Build().game_digests.empty())
+      << outcome.output;
 
   const size_t path = outcome.output.find(folder / "data/qv/crashes/");
   ASSERT_NE(path, std::string::npos) << outcome.output;

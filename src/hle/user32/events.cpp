@@ -40,9 +40,10 @@ bool g_picture_lost = false;    // by a window that was sized, uncovered or brou
 
 // This is no fault of the program, so there is nothing to report.
 [[noreturn]] void EndWithoutDisplay(const char* why) {
+  constexpr char kAdvice[] = "start it on a desktop, or set DISPLAY or WAYLAND_DISPLAY to one";
   std::fflush(stdout);
-  std::fprintf(stderr, "SDL_Init: %s\n", why);
-  platform::TellTerminal("SDL_Init: %s\n", why);
+  std::fprintf(stderr, "SDL_Init: %s; %s\n", why, kAdvice);
+  platform::TellTerminal("SDL_Init: %s; %s\n", why, kAdvice);
   std::_Exit(kFatalExitCode);
 }
 
@@ -216,6 +217,9 @@ void HandleSdlEvent(const SDL_Event& event) {
       return;
     case SDL_EVENT_KEY_DOWN:
     case SDL_EVENT_KEY_UP:
+      // The device looks at the filter key only when it shows a frame, and the game may stand
+      // still.
+      if (event.key.scancode == SDL_SCANCODE_F10) g_picture_lost = true;
       return Translate(event, event.key, TranslateKey);
     case SDL_EVENT_MOUSE_MOTION:
       return Translate(event, event.motion, TranslateMotion);

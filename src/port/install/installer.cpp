@@ -36,7 +36,8 @@ class Installer {
     }
     if (!window_.error().empty()) {
       return recomp::platform::TellTerminal(
-          "installer: no window can be opened to ask for the game\n");
+          "installer: no window can be opened to ask for the game; start Kestrune on a desktop, or "
+          "with --install-auto=folder:PATH\n");
     }
     while (Ask()) {
       const std::string folder = Pick();

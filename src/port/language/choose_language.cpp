@@ -118,6 +118,8 @@ void Publish(const std::string& lang, const std::string& pack, const std::string
 }  // namespace
 
 void ShowLanguageWarning(const std::string& text) {
+  // The box may be zenity's, which shows nothing of a language's own name in an ASCII locale.
+  platform::TellTerminal("qv: %s\n", text.c_str());
   SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_WARNING, "Kestrune", text.c_str(), nullptr);
 }
 
