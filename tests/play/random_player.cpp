@@ -175,7 +175,7 @@ bool RandomPlayer::LoseFocus() {
 }
 
 bool RandomPlayer::HostPeer() {
-  if (!GoToLand()) return false;
+  if (!GoToLand(true)) return false;
   game_.Key("h");
   StartPeer();
   peer_->SkipIntro();
@@ -272,11 +272,11 @@ bool RandomPlayer::GoToMainMenu() {
   return reached;
 }
 
-// The list may begin with folders.
-bool RandomPlayer::GoToLand() {
+// The list may begin with the folder of generated maps, which a second player does not have.
+bool RandomPlayer::GoToLand(bool with_guest) {
   if (!GoToMainMenu()) return false;
   game_.Key("n");
-  for (int i = Below(3); i > 0; --i) game_.Key("Down");
+  for (int i = std::max<int>(Below(3), with_guest); i > 0; --i) game_.Key("Down");
   game_.Key("Return Down Return");
   return Await("title: adventure screen");
 }

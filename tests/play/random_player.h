@@ -54,7 +54,7 @@ class RandomPlayer {
   bool Look();
   bool FindHostWindow();  // false while it is not the active one
   bool GoToMainMenu();
-  bool GoToLand();
+  bool GoToLand(bool with_guest = false);
   bool Await(const std::string& text) { return game_.Logs(text, patience_); }
 
   void Burst();
