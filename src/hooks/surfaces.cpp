@@ -18,17 +18,14 @@ Rect OnBackSurface(const Rect& area) {
   return Moved(area, -origin.left, -origin.top);
 }
 
-}  // namespace
-
 // Through the guest's own table, because DirectDraw's lock is taken on that way.
-bool WithPixels(Ctx& c, uint32_t surface, const std::function<void(const SurfacePixels&)>& use) {
-  const auto* const known = com::As<ddraw::Surface>(surface);
-  if (!known || known->locked) return false;
+bool LockFor(Ctx& c, uint32_t surface, const UsePixels& use) {
   using Description = guest::DDSURFACEDESC2;
   const uint32_t out = Scratch(Area::kSurface, Description{.dwSize = sizeof(Description)});
   const uint32_t methods = VtableOf(surface);
-  if (CallFunction(c, Rd32(methods + kLockSlot), {surface, 0, out, kLockWait, 0}) != 0)
-    return false;
+  const uint32_t error =
+      CallFunction(c, Rd32(methods + kLockSlot), {surface, 0, out, kLockWait, 0});
+  if (error) return false;
 
   const auto locked = Rd<Description>(out);
   const auto pitch = static_cast<uint32_t>(locked.lPitch);
@@ -43,6 +40,13 @@ bool WithPixels(Ctx& c, uint32_t surface, const std::function<void(const Surface
   return locked.lpSurface != 0;
 }
 
+}  // namespace
+
+bool WithPixels(Ctx& c, uint32_t surface, const UsePixels& use) {
+  const auto* const known = com::As<ddraw::Surface>(surface);
+  return known && !known->locked && LockFor(c, surface, use);
+}
+
 bool OnOffscreen(const Rect& area) {
   const auto* const back = com::As<ddraw::Surface>(Rd32(kBackSurface));
   const Rect part = OnBackSurface(area);
@@ -55,7 +59,7 @@ std::vector<uint16_t> ReadOffscreen(Ctx& c, const Rect& area) {
   if (!OnOffscreen(area)) return read;
   const Rect part = OnBackSurface(area);
   const auto width = static_cast<size_t>(part.width());
-  WithPixels(c, Rd32(kBackSurface), [&](const SurfacePixels& pixels) {
+  LockFor(c, Rd32(kBackSurface), [&](const SurfacePixels& pixels) {
     read.resize(width * part.height());
     for (int y = 0; y < part.height(); ++y) {
       std::memcpy(&read[y * width], GPtr(pixels.At(part.left, part.top + y)),

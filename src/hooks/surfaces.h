@@ -30,14 +30,17 @@ struct SurfacePixels {
   uint32_t At(int x, int y) const { return memory + y * pitch + x * (bits / 8); }
 };
 
+using UsePixels = std::function<void(const SurfacePixels&)>;
+
 // Locks the surface for `use`. False, without having called it, when the surface is none, cannot be
 // locked or is locked by the game.
-bool WithPixels(Ctx& c, uint32_t surface, const std::function<void(const SurfacePixels&)>& use);
+bool WithPixels(Ctx& c, uint32_t surface, const UsePixels& use);
 
 // Whether the back surface has 16-bit pixels for all of this part of the screen.
 bool OnOffscreen(const Rect& area);
 
-// Those pixels, row by row; none when they cannot be read.
+// Those pixels, row by row; none when they cannot be read. It does not wait for the game to unlock
+// the surface: that may be so in every paint pass, and there would never be a pointer.
 std::vector<uint16_t> ReadOffscreen(Ctx& c, const Rect& area);
 
 }  // namespace recomp::gen

@@ -134,7 +134,7 @@ void FakeGame::Append(uint32_t head_at, uint32_t item) {
   Wr32(last, guest.Words({head, 0, item}));
 }
 
-uint32_t FakeGame::Surface(uint32_t variable, int w, int h, uint16_t fill) {
+uint32_t FakeGame::Surface(uint32_t variable, int w, int h, uint16_t fill, gfx::Format format) {
   using namespace ddraw;
   constexpr uint32_t kOffscreenPlain = 0x40;
   const uint32_t out = guest.Alloc(4);
@@ -143,11 +143,12 @@ uint32_t FakeGame::Surface(uint32_t variable, int w, int h, uint16_t fill) {
       .dwFlags = kDDSD_CAPS | kDDSD_WIDTH | kDDSD_HEIGHT | kDDSD_PIXELFORMAT,
       .dwHeight = static_cast<uint32_t>(h),
       .dwWidth = static_cast<uint32_t>(w),
-      .ddpfPixelFormat = PixelFormatFromFormat(gfx::Format::R5G6B5),
+      .ddpfPixelFormat = PixelFormatFromFormat(format),
       .ddsCaps = {kOffscreenPlain}};
   guest.Call("ddraw.dll", "IDirectDraw7::CreateSurface", Rd32(out), guest.Put(desc), variable, 0);
   Self(Rd32(variable)).AllocMem();
-  for (int y = 0; y < h; ++y) std::fill_n(&Pixel(variable, 0, y), w, fill);
+  const auto row = w * gfx::BitsPerPixel(format) / 16;
+  for (int y = 0; y < h; ++y) std::fill_n(&Pixel(variable, 0, y), row, fill);
   return Rd32(variable);
 }
 

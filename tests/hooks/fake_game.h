@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "gfx/format.h"
 #include "hooks/hook.h"
 #include "runtime/guest_process.h"
 
@@ -46,8 +47,9 @@ class FakeGame {
   uint32_t Vtable(const std::string& class_name);
   void Append(uint32_t head_at, uint32_t item);  // makes the list if need be
 
-  // Of 16-bit pixels, in guest memory. It becomes the surface in that variable.
-  uint32_t Surface(uint32_t variable, int w, int h, uint16_t fill);
+  // In guest memory, with `fill` in each 16 bits. It becomes the surface in that variable.
+  uint32_t Surface(uint32_t variable, int w, int h, uint16_t fill,
+                   gfx::Format format = gfx::Format::R5G6B5);
   static uint16_t& Pixel(uint32_t variable, int x, int y);
 
  private:

@@ -5,6 +5,11 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "base/format.h"
 #include "file_contents.h"
 #include "gfx/present_state.h"
 #include "hle/ddraw/surface.h"
@@ -140,6 +145,41 @@ TEST_F(Sides, WaitForASurfaceThatTheGameHasLocked) {
   EXPECT_EQ(Shown(), "GGRB");
 }
 
+TEST_F(Sides, AreMeasuredAndPaintedIn32BitsToo) {
+  game.Surface(kPrimarySurface, 1920, 1080, 0x40C8, gfx::Format::X8R8G8B8);
+  EXPECT_EQ(FieldLuma(game.guest.ctx()), 120);  // of 0xC840C8
+  game.Pass();
+  const auto pixel = [&](int x) {
+    uint32_t value = 0;
+    std::memcpy(&value, &game.Pixel(kPrimarySurface, x, 28), sizeof value);
+    return value;
+  };
+  EXPECT_EQ(pixel(1599), 0x40C840C8u);
+  EXPECT_EQ(pixel(1600) & 0xFFF0F0F0, 0xF00000u);
+  EXPECT_EQ(pixel(1919) & 0xFFF0F0F0, 0x0000F0u);
+}
+
+TEST_F(Sides, ComeBackWhereTheGameHasPaintedButSpareItsPointer) {
+  SetRectRaw(game.top, {0, 28, 1920, 1052});
+  game.Window(game.top, {10, 38, 12, 39}, kCursorWindowVtable);
+  game.Pass();
+  const uint16_t green = game.Pixel(kBackSurface, 9, 10);
+  using Row = std::array<uint16_t, 4>;
+  const Row painted = {kLight, kLight, 0, kLight};
+  const auto after_paint = [&](const Rect& changed) {
+    game.functions[0x00720530].body = [&](Ctx& c) {
+      std::ranges::copy(painted, &game.Pixel(kBackSurface, 9, 10));
+      return Wr(hle::Arg32(c, 0), changed), 0;
+    };
+    game.Call(0x00720530, game.top, {game.guest.Alloc(16)});
+    Row row;
+    std::copy_n(&game.Pixel(kBackSurface, 9, 10), row.size(), row.begin());
+    return row;
+  };
+  EXPECT_EQ(after_paint(Layout()), painted);
+  EXPECT_EQ(after_paint({319, 28, 400, 40}), (Row{green, kLight, green, green}));
+}
+
 TEST_F(Sides, OfABattleFollowItsArmiesOnceItCanBeSeen) {
   EXPECT_EQ(ArmyFaction(Army({-1, 2, -1, -1, 1, 1, 2})), 2);
   EXPECT_EQ(ArmyFaction(Army({3, 14, 4, 7, 7, 7})), 4);
@@ -228,6 +268,30 @@ TEST_F(Pointer, IsTakenOnceForEachLookAndEachDrag) {
     EXPECT_EQ(Paint(), 1);
     EXPECT_EQ(Picture(), Square(0xFFFF0083));
   }
+}
+
+TEST_F(Pointer, IsTakenFromASurfaceThatTheGameHoldsLocked) {
+  ddraw::Self(Rd32(kBackSurface)).locked = true;
+  Paint();
+  EXPECT_EQ(Picture(), Square(0xFFFF0083));
+}
+
+TEST_F(Pointer, HasItsDragsToldInTheLogOnRequest) {
+  ::setenv("QV_DUMP_DRAG", "1", 1);
+  const auto log_of_pass = [&] {
+    testing::internal::CaptureStderr();
+    game.Pass();
+    return testing::internal::GetCapturedStderr();
+  };
+  game.Pass();
+  Wr32(window, kDragWindowVtable);
+  EXPECT_TRUE(log_of_pass().find(FormatText("drag:   %08X vt 009880FC rect 500,28-502,30 vis 1\n",
+                                            window)) != std::string::npos);
+  SetRectRaw(window, {600, 50, 602, 52});
+  EXPECT_TRUE(log_of_pass().starts_with(
+      FormatText("warning: qv: drag: %08X vt 009880FC moved to 600,50 (2x2), ", window)));
+  Wr32(window, kCursorWindowVtable);
+  EXPECT_EQ(log_of_pass(), "warning: qv: drag: the pointer window is back (1 moves)\n");
 }
 
 TEST_F(Pointer, ThatFirstShowsAtAnEdgeIsTakenWhenItLeavesIt) {
