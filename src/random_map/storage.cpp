@@ -24,9 +24,9 @@ constexpr std::string_view kOldTitle = "_Random_Map_";
 constexpr std::string_view kPart = ".part";  // Ends the name of a file that is being written.
 
 bool Matches(std::string_view name, std::string_view pattern) {
-  const std::string text = ascii::Lower(name);
-  return std::equal(text.begin(), text.end(), pattern.begin(), pattern.end(),
-                    [](char c, char p) { return p == '0' ? ascii::IsDigit(c) : c == p; });
+  return std::ranges::equal(name, pattern, [](char c, char p) {
+    return p == '0' ? ascii::IsDigit(c) : ascii::Lower(c) == p;
+  });
 }
 
 // A head, a seed of 1 to 10 digits, and the map files' ending.
