@@ -30,7 +30,7 @@ bool SeenBetweenSteps(Session& game, uint32_t colour, const Box& within, int ste
   });
 }
 
-TEST(Motion, ShowsArmiesFlyersAndMissilesBetweenTheirSteps) {
+TEST(Motion, ShowsArmiesCreaturesAndMissilesBetweenTheirSteps) {
   Session game(kScreen.r, kScreen.b);
   game.variables["QV_LAYOUT"] = "800";
   game.Start();
@@ -44,6 +44,8 @@ TEST(Motion, ShowsArmiesFlyersAndMissilesBetweenTheirSteps) {
   game.Key("b");
   ASSERT_TRUE(game.Logs("battle against"));
   const auto attack = [&] { game.Key("a"); };
+  constexpr Box kWalkersWay = {200, 400, 700, 535};  // the enemy and the sides may have its colour
+  EXPECT_TRUE(SeenBetweenSteps(game, kWalker, kWalkersWay, 32, "the round is over", attack));
   EXPECT_TRUE(SeenBetweenSteps(game, kFlyer, kScreen, 30, "the round is over", attack));
   EXPECT_TRUE(SeenBetweenSteps(game, kMissile, kScreen, 21, "the round is over", attack));
 }

@@ -18,6 +18,7 @@ inline constexpr uint32_t kFog = 0x203850, kInk = 0x3C2410;
 // Colours that only one thing has.
 inline constexpr uint32_t kOwnArmy = 0xF82020, kOtherArmy = 0x2020F8;
 inline constexpr uint32_t kFlyer = 0x20F8F8, kMissile = 0xF820F8, kFlagPointer = 0xF8F800;
+inline constexpr uint32_t kWalker = 0xE8D060;
 
 // The next "x, y" of the log.
 inline Point LoggedPoint(Session& game, const std::string& before) {

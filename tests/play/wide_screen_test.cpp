@@ -1,6 +1,10 @@
 // The sample title on wide displays, of which it knows nothing.
 #include <gtest/gtest.h>
 
+#include <array>
+#include <filesystem>
+#include <tuple>
+
 #include "file_contents.h"
 #include "play/title.h"
 #include "run_command.h"
@@ -17,13 +21,18 @@ struct Layout {
 };
 constexpr Layout kLayouts[] = {{1280, 1024, 880}, {1024, 768, 631}, {800, 600, 480}};
 
-class WideDisplay : public testing::TestWithParam<Point> {};
-INSTANTIATE_TEST_SUITE_P(Of, WideDisplay, testing::Values(Point{1280, 720}, Point{1680, 720}),
-                         [](const auto& info) { return to_string(info.param.x); });
+// 16:9 and 21:9.
+class WideDisplay : public testing::TestWithParam<std::tuple<int, const char*>> {};
+INSTANTIATE_TEST_SUITE_P(Of, WideDisplay,
+                         testing::Values(std::tuple(1280, "soft"), std::tuple(1680, "gpu")),
+                         [](const auto& info) {
+                           return to_string(std::get<int>(info.param)) + std::get<1>(info.param);
+                         });
 
 TEST_P(WideDisplay, IsFilledByTheAdventureScreenInEachLayoutThatThePlayerPicks) {
-  const Point display = GetParam();
+  const Point display = {std::get<int>(GetParam()), 720};
   Session game(display.x, display.y);
+  game.variables["QV_GFX"] = std::get<1>(GetParam());
   game.variables["QV_FILTER"] = "nearest";  // the quickest
   game.Start();
   game.NewGame();
@@ -200,7 +209,8 @@ TEST_F(WideScreen, HasTheIconRowOnTheMainMenuAlone) {
   EXPECT_TRUE(WaitUntil([&] { return !row_shows(); }));
 }
 
-TEST_F(WideScreen, MakesARandomMapListsItFirstAndPlaysIt) {
+TEST_P(WideScreenOn, MakesARandomMapListsItFirstAndPlaysIt) {
+  const std::string device = game.variables["QV_GFX"] = GetParam();
   game.variables["QV_LAYOUT"] = "1280";
   game.Start();
   game.SkipIntro();
@@ -209,27 +219,29 @@ TEST_F(WideScreen, MakesARandomMapListsItFirstAndPlaysIt) {
     PutContents(game.overlay() + "/maps/RandomMaps/" + older, "");
   }
   game.Key("n");
-  const Box dialog = game.Window("maps");
+  // An open panel takes all keys, also the one that asks the title for its windows.
+  const Box dialog = game.Window("maps"), start_button = game.Window("Start");
   ASSERT_TRUE(game.Logs("the scenario list (data: read)"));
   game.Click(Point{dialog.l + 60, dialog.b + 25});
   const Point small = {dialog.middle().x - 426, dialog.middle().y - 222};
   const Box beside = {small.x - 30, small.y - 8, small.x + 30, small.y + 8};
   EXPECT_TRUE(WaitUntil([&] { return game.Find(kPaper, beside).has_value(); }));
   game.Click(small);
+  game.Keep("random-map-panel-" + device);
   game.Key("7 Return");
   ASSERT_TRUE(game.Logs("seed 7, size 76"));
   ASSERT_TRUE(game.Logs("the list read again"));
   ASSERT_TRUE(game.Logs("RandomMaps\\ has 5 entries, selected: rm_"));
   game.Key("Return");
-  EXPECT_TRUE(game.Shows(Face(game.Window("Start")), kButton));
-  game.Keep("random-map-listed");
+  ASSERT_TRUE(WaitUntil([&] { return !game.Find(kPaper, beside); }));
+  game.Keep("random-map-listed-" + device);
 
-  game.Click("Start");
+  game.Click(start_button.middle());
   const Point start = LoggedPoint(game, "the army at ");
   ASSERT_TRUE(game.Logs("side wings off"));
   game.Click(CellAt(game, 0, 1));
   EXPECT_EQ(LoggedPoint(game, "the army stands at "), (Point{start.x, start.y + 1}));
-  game.Keep("random-map-played");
+  game.Keep("random-map-played-" + device);
 }
 
 TEST_F(WideScreen, MovesAStackByTwoTaps) {
