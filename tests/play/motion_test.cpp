@@ -1,6 +1,9 @@
 // Smooth motion shows, and neither it nor a wide screen changes anything in the game.
 #include <gtest/gtest.h>
 
+#include <map>
+#include <utility>
+
 #include "play/title.h"
 #include "wait_until.h"
 
@@ -13,11 +16,12 @@ using namespace title;
 constexpr Box kScreen = {0, 0, 1066, 600};
 
 // Does `move` again and again, until the thing of that colour has been seen at two places that are
-// no whole number of the game's steps apart.
+// no whole number of the game's steps apart. The screen changes while it is searched, so only
+// sightings of one size are compared, and none of two places at once.
 template <class Move>
 bool SeenBetweenSteps(Session& game, uint32_t colour, const Box& within, int step,
                       const std::string& end, Move move) {
-  std::optional<Box> first;
+  std::map<std::pair<int, int>, int> first_left;  // by size
   size_t moved_at = 0;
   return WaitUntil([&] {
     if (!moved_at || game.Log().find(end, moved_at) != std::string::npos) {
@@ -25,8 +29,9 @@ bool SeenBetweenSteps(Session& game, uint32_t colour, const Box& within, int ste
       move();
     }
     const std::optional<Box> seen = game.Find(colour, within);
-    if (!first) first = seen;
-    return seen && (seen->l - first->l) % step != 0 && (seen->r - first->r) % step != 0;
+    if (!seen || seen->r - seen->l >= kTile) return false;
+    const std::pair size(seen->r - seen->l, seen->b - seen->t);
+    return (seen->l - first_left.try_emplace(size, seen->l).first->second) % step != 0;
   });
 }
 
@@ -39,8 +44,11 @@ TEST(Motion, ShowsArmiesCreaturesAndMissilesBetweenTheirSteps) {
   int cell = 0;
   const Box land = game.Window("land");
   ASSERT_TRUE(game.Shows(CellAt(game, 0, 0), kOwnArmy));
-  EXPECT_TRUE(SeenBetweenSteps(game, kOwnArmy, land, kTile / 2, "the army stands",
-                               [&] { game.Click(CellAt(game, cell = 3 - cell, 0)); }));
+  const auto walk = [&] {
+    game.Click(CellAt(game, cell = 3 - cell, 0));
+    game.MoveTo({land.middle().x, land.t + kTile});  // it would cover the army's edge
+  };
+  EXPECT_TRUE(SeenBetweenSteps(game, kOwnArmy, land, kTile / 2, "the army stands", walk));
   game.Key("b");
   ASSERT_TRUE(game.Logs("battle against"));
   const auto attack = [&] { game.Key("a"); };
