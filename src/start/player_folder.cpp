@@ -124,16 +124,18 @@ std::string FindOrInstallGame(const std::string& user_files, const std::string& 
   return install::RunInstaller(WindowsStorageDir(), install_mode);
 }
 
-void UseGame(const std::string& game, const std::string& player) {
+// False when the player quits meanwhile.
+bool UseGame(const std::string& game, const std::string& player) {
   std::fprintf(stderr, "qv: game %s, player files %s\n", game.c_str(), player.c_str());
-  ChooseLanguage(game, player);
+  if (!ChooseLanguage(game, player)) return false;
   SetGameFolder(game);
   std::fflush(stdout);
+  return true;
 }
 
 }  // namespace
 
-std::string MobileSetup(const StartOptions& options) {
+std::optional<std::string> MobileSetup(const StartOptions& options) {
   const std::string user_files = UserFilesFolder();
   const std::string player = PlayerFolder();
   for (const std::string& folder : {player + "/data", player + "/logs", user_files}) {
@@ -147,7 +149,7 @@ std::string MobileSetup(const StartOptions& options) {
 
   const std::string game =
       options.game_dir ? *options.game_dir : FindOrInstallGame(user_files, options.install_mode);
-  if (!ExecutableIn(game).empty()) UseGame(game, player);
+  if (!ExecutableIn(game).empty() && !UseGame(game, player)) return std::nullopt;
   return game;
 }
 

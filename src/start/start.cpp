@@ -82,7 +82,9 @@ int Start(int argc, char** argv) {
   }
   Connect(*options);
 
-  const std::string game_dir = options->player_folder ? MobileSetup(*options) : *options->game_dir;
+  const auto settled = options->player_folder ? MobileSetup(*options) : options->game_dir;
+  if (!settled) return 0;  // the player has quit
+  const std::string& game_dir = *settled;
   if (game_dir.empty()) {
     return Refuse(
         options->game_dir

@@ -104,6 +104,7 @@ std::string DownloadWithProgress(const std::string& title, const std::string& ur
   if (why.empty()) {
     why = window.Run(title, [=](Task& task) { return Download(url, size, sha256, target, task); });
   }
+  if (window.closed()) why = kClosed;
   std::fprintf(stderr, "download %s: %s\n", url.c_str(), why.empty() ? "done" : why.c_str());
   return why;
 }

@@ -8,9 +8,12 @@
 
 namespace qv::install {
 
+inline constexpr char kClosed[] = "the window was closed";
+
 // Downloads into `target` + ".part", going on where an earlier try stopped, and moves the file into
 // place once it has that SHA-256 digest. Meanwhile a window shows the title, the progress and
-// Cancel. Main thread. Empty on success, else "cancelled" or what went wrong.
+// Cancel. Main thread. Empty on success, else kCancelled or what went wrong; kClosed, however far
+// it has come, when the player wants to leave the program.
 std::string DownloadWithProgress(const std::string& title, const std::string& url, uint64_t size,
                                  const std::string& sha256, const std::string& target);
 

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <optional>
 #include <vector>
 
 #include "hle/kernel32/paths.h"
@@ -58,11 +59,11 @@ std::vector<std::string> PacksAtHand(const std::string& data) {
   return packs;
 }
 
-// Empty for English, and when the pack cannot be had.
-std::string GetPack(const LanguageInfo& language, const std::string& data,
-                    const LanguageDialogs& dialogs) {
+// Empty for English, and when the pack cannot be had. Nothing when the player leaves.
+std::optional<std::string> GetPack(const LanguageInfo& language, const std::string& data,
+                                   const LanguageDialogs& dialogs) {
   if (std::string pack = BundledPack(language.code); !pack.empty()) return pack;
-  if (language.url.empty()) return {};
+  if (language.url.empty()) return "";
   const std::string pack = DownloadedPack(data, language);
   if (IsFile(pack)) return pack;
 
@@ -70,12 +71,13 @@ std::string GetPack(const LanguageInfo& language, const std::string& data,
   const std::string why = dialogs.download(language.english + " translation", language.url,
                                            language.size, language.sha256, pack);
   if (why.empty()) return pack;
-  if (why != "cancelled") {
+  if (why == install::kClosed) return std::nullopt;
+  if (why != install::kCancelled) {
     dialogs.warn("The " + language.english + " translation could not be downloaded (" + why +
                  "). The game starts in English; choose " + language.name +
                  " in the main menu to try again.");
   }
-  return {};
+  return "";
 }
 
 void DeleteStalePacks(const std::string& data, const std::string& in_use) {
@@ -123,12 +125,13 @@ void ShowLanguageWarning(const std::string& text) {
   SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_WARNING, "Kestrune", text.c_str(), nullptr);
 }
 
-void ChooseLanguage(const std::string& game, const std::string& data,
+bool ChooseLanguage(const std::string& game, const std::string& data,
                     const LanguageDialogs& dialogs) {
   if (const std::string own = ReadFirstWord(game + kStoreMarker, kLongestStoreCode); !own.empty()) {
     std::printf("qv: language %s (the game's own, from GOG)\n", own.c_str());
     SetGogLanguage(own);
-    return Publish(own, "", data, "");
+    Publish(own, "", data, "");
+    return true;
   }
   LoadLanguages(data);
   RefreshLanguages(data);
@@ -137,7 +140,9 @@ void ChooseLanguage(const std::string& game, const std::string& data,
   const std::string for_this_run = platform::Variable("QV_LANG");
   const LanguageInfo language = FindLanguage(
       for_this_run.empty() ? ReadFirstWord(saved_path, kLongestSavedCode) : for_this_run);
-  const std::string pack = GetPack(language, data, dialogs);
+  const std::optional<std::string> found = GetPack(language, data, dialogs);
+  if (!found) return false;
+  const std::string& pack = *found;
   // A download that failed is not tried at every start.
   if (pack.empty() && for_this_run.empty() && ReadFile(saved_path) != "en") {
     platform::ReplaceFile(saved_path, "en");
@@ -148,9 +153,13 @@ void ChooseLanguage(const std::string& game, const std::string& data,
                                  .patch = pack,
                                  .others = PacksAtHand(data),
                                  .undo_file = data + kUndoFile};
-  if (!Apply(change, language, dialogs)) return Publish("en", "", data, saved_path);
-  DeleteStalePacks(data, pack);
-  Publish(language.code, pack, data, saved_path);
+  if (Apply(change, language, dialogs)) {
+    DeleteStalePacks(data, pack);
+    Publish(language.code, pack, data, saved_path);
+  } else {
+    Publish("en", "", data, saved_path);
+  }
+  return true;
 }
 
 }  // namespace qv

@@ -19,8 +19,9 @@ struct LanguageDialogs {
 // A game that the store sold translated keeps its language. Otherwise QV_LANG, or else the choice
 // saved in the player folder `data`, names a translation, whose pack is found or downloaded and
 // applied. Every failure ends in English. Afterwards QV_LANG and language_in_use.h tell the
-// outcome.
-void ChooseLanguage(const std::string& game, const std::string& data,
+// outcome. False when the player has closed the download's window: the program is to end then, and
+// the game and the saved choice are as they were.
+bool ChooseLanguage(const std::string& game, const std::string& data,
                     const LanguageDialogs& dialogs = {});
 
 }  // namespace qv
