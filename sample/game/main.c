@@ -1,5 +1,6 @@
 // The sample title: a stand-in for the game, with the insides that the port reaches into. It has no
 // rules and no opponent. With "quit" on its command line it ends before it opens a window.
+// With "return" there it ends by returning from its entry point, as a game may too.
 #include "game/engine/pointer.h"
 #include "game/engine/screen.h"
 #include "game/engine/settings.h"
@@ -77,6 +78,6 @@ int start(void) {
     Sleep(until_next_step > 0 ? Min(until_next_step, kLongestSleep) : kLongestSleep);
   }
   Log("the end");
-  ExitProcess(0);
+  if (!EndsWith(GetCommandLineA(), " return")) ExitProcess(0);
   return 0;
 }

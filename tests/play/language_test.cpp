@@ -18,13 +18,13 @@ class Language : public testing::Test {
   }
 
   // As if the list of translations had been fetched at an earlier start.
-  void Publish(const std::string& code) {
+  void Publish(const std::string& code, const Answer& answer = {}) {
     const std::string file = SAMPLE_PACKS "/" + code + ".qvp", pack = Contents(file);
     const std::string digest = RunCommand("sha256sum <'" + file + "'").output.substr(0, 64);
     PutContents(game.player_folder() + "/languages.json",
                 R"({"languages":[{"code":")" + code + R"(","name":"Name","url":")" +
-                    server.Serve("/pack", pack) + R"(","sha256":")" + digest + R"(","size":)" +
-                    std::to_string(pack.size()) + "}]}");
+                    server.Serve("/pack", pack, answer) + R"(","sha256":")" + digest +
+                    R"(","size":)" + std::to_string(pack.size()) + "}]}");
   }
 
   // Starts the game with that saved choice, and gives the width of a button's label in its menu.
@@ -59,6 +59,24 @@ TEST_F(Language, TheMenuIsTranslatedAndEnglishAgainAfterwards) {
 
   EXPECT_EQ(WidthOfOptionsIn("en"), english);
   EXPECT_TRUE(Texts().starts_with(original));
+}
+
+TEST_F(Language, ClosingAStalledDownloadEndsTheProgramAndKeepsTheChoice) {
+  const std::string original = Texts(), choice = game.player_folder() + "/language";
+  Publish("ru", {.stall_at = 100});
+  PutContents(choice, "ru");
+  game.Launch();
+  ASSERT_TRUE(WaitUntil([&] {
+    return !server.Requests().empty() && game.TryXdotool("getactivewindow").exit_code == 0;
+  }));
+  title::ExpectCleanEnd(game);
+  EXPECT_EQ(game.Log().find("title: started"), std::string::npos);
+  EXPECT_EQ(Contents(choice), "ru");
+  EXPECT_TRUE(Texts() == original);
+
+  Publish("ru");
+  game.Start();
+  EXPECT_NE(game.Log().find("qv: language ru ("), std::string::npos);
 }
 
 }  // namespace

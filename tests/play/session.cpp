@@ -92,7 +92,7 @@ void Session::PlayACopy() {
   game_folder_ = copy;
 }
 
-void Session::Start(Kind kind) {
+void Session::Launch(Kind kind) {
   program_.reset();
   kind_ = kind;
   shown_in = {0, 0, display_size_.x, display_size_.y};
@@ -105,7 +105,12 @@ void Session::Start(Kind kind) {
   const std::string program = " '" + executable + "'", game = "'" + game_folder_ + "'";
   command +=
       kind == Kind::kBare ? " QV_GAME_DIR=" + game + program : program + " --game-dir " + game;
+  if (!title_arguments.empty()) command += " -- " + title_arguments;
   program_.emplace(command + " >'" + home_ / "terminal" + "' 2>&1");
+}
+
+void Session::Start(Kind kind) {
+  Launch(kind);
   ASSERT_TRUE(Logs("title: display mode"));
 
   // Until the window manager has made it full screen, clicks would land elsewhere.

@@ -58,6 +58,7 @@ class Session {
   // For the next start. At first: the software device, no sound card.
   std::string executable;
   std::map<std::string, std::string> variables;
+  std::string title_arguments;
 
   // The title's folder. All tests share the built one, so a test in which the program may change
   // it, as a translation does, plays a copy.
@@ -69,7 +70,8 @@ class Session {
     kBare,      // without: the title has its own modes, and nothing is added to its screens
   };
   void Start(Kind kind = Kind::kAsPlayer);
-  std::optional<int> Quit();  // closes the window; gives the exit code
+  void Launch(Kind kind = Kind::kAsPlayer);  // without waiting for the title's window
+  std::optional<int> Quit();                 // closes the window; gives the exit code
   Child& program() { return *program_; }
   Display& display() { return display_; }
 

@@ -1,10 +1,13 @@
 // What the tests know of the sample title's looks.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <cstdio>
+#include <filesystem>
 
 #include "play/session.h"
+#include "wait_until.h"
 
 namespace recomp::test::title {
 
@@ -38,6 +41,15 @@ inline Point CellAt(Session& game, int right, int down) {
 // A pixel of a button's face that its text leaves free.
 inline Point Face(const Box& button) {
   return {button.l + 10, button.middle().y};
+}
+
+// Closes the window. The time allows for a busy machine, but not for a server's being given up.
+inline void ExpectCleanEnd(Session& game) {
+  constexpr std::chrono::seconds kAtOnce(15);
+  game.Key("alt+F4");
+  ASSERT_TRUE(WaitUntil([&] { return !game.program().Running(); }, kAtOnce)) << "it goes on";
+  EXPECT_EQ(game.program().Wait(), 0);
+  EXPECT_FALSE(std::filesystem::exists(game.player_folder() + "/data/qv/crashes"));
 }
 
 }  // namespace recomp::test::title
