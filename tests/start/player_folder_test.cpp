@@ -27,7 +27,7 @@ class PlayerFolderTest : public testing::Test {
     if (child == 0) {
       ::clearenv();
       for (const auto& [name, value] : variables) ::setenv(name.c_str(), value.c_str(), 1);
-      std::string after = "game=" + MobileSetup(options) + "\n";
+      std::string after = "game=" + MobileSetup(options).value() + "\n";
       for (char** entry = ::environ; *entry; ++entry) after.append(*entry).append("\n");
       PutContents(home / "after", after);
       ::_exit(0);
