@@ -225,7 +225,8 @@ class GpuDevice final : public Device {
 
   // ---- flush.cpp
   // Taken last. While it acquires a texture SDL may rebuild the swap chain of a resized window, and
-  // uses the queue for that without a lock: no other thread may submit meanwhile.
+  // uses the queue for that without a lock: no other thread may submit meanwhile. SDL itself
+  // submits whenever it makes a texture, which it may also do to cycle one.
   std::mutex queue_mu_;
   Batch batch_;
   Sized<SDL_GPUTransferBuffer> upload_tb_;

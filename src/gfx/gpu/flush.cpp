@@ -76,6 +76,8 @@ void GpuDevice::CopyBatch(SDL_GPUCommandBuffer* commands) {
   for (const Upload& upload : batch_.uploads) {
     const SDL_GPUTextureTransferInfo from{transfer, upload.offset};
     const SDL_GPUTextureRegion to = upload.to.ForCopy();
+    std::unique_lock queue_lock(queue_mu_, std::defer_lock);
+    if (upload.cycle) queue_lock.lock();
     SDL_UploadToGPUTexture(copy, &from, &to, upload.cycle);
   }
   const auto fill = [&](Sized<SDL_GPUBuffer>& target, SDL_GPUBufferUsageFlags usage, size_t offset,

@@ -95,6 +95,7 @@ bool GpuDevice::Allocate(Texture& texture, SDL_GPUTextureUsageFlags usage) {
       !SDL_GPUTextureSupportsFormat(dev_.get(), info.format, info.type, info.usage)) {
     return SDL_SetError("the format cannot be used for that");
   }
+  const std::lock_guard queue_lock(queue_mu_);
   texture.tex = Own(SDL_CreateGPUTexture(dev_.get(), &info));
   return texture.tex != nullptr;
 }

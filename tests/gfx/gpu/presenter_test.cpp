@@ -11,8 +11,8 @@ namespace {
 // Its clock moves only when it is slept on or set, and its display can keep the presenter waiting.
 struct SlowHost : ChosenHost {
   std::atomic<uint64_t> now = 5'000'000'000;
-  std::atomic<int> refusals = 0, waiting = 0;
-  std::mutex display;
+  std::atomic<int> refusals = 0, waiting = 0, acquisitions = 0;
+  std::mutex display, acquiring;
 
   uint64_t NowNs() override { return now; }
   void SleepUntilNs(uint64_t deadline) override { now = std::max(now.load(), deadline); }
@@ -22,6 +22,8 @@ struct SlowHost : ChosenHost {
   }
   Drawable WaitForDrawable(SDL_GPUCommandBuffer* commands, SDL_Window* window) override {
     if (refusals > 0) return --refusals, Drawable{};
+    ++acquisitions;
+    const std::lock_guard lock(acquiring);
     return ChosenHost::WaitForDrawable(commands, window);
   }
   void WaitForDisplay(SDL_GPUDevice* device, SDL_Window* window) override {
@@ -142,6 +144,42 @@ TEST_F(GpuPresenter, TheGameDrawsOnWhileThePresenterWaitsButAResetWaitsToo) {
   vertical_sync.unlock();
   reset.get();
   EXPECT_TRUE(Shown(1) && Shows({0, 0, 16, 16}, kGreen));
+}
+
+// SDL submits work of its own for a new texture, and may be rebuilding the swap chain just then.
+TEST_F(GpuPresenter, NoTextureIsMadeWhileThePresenterAcquires) {
+  Start(16, 16);
+  std::unique_lock rebuilding(slow_.acquiring);
+  Show(kRed);
+  ASSERT_TRUE(WaitUntil([&] { return slow_.acquisitions == 1; }));
+  auto made = std::async(std::launch::async, [&] { return Texture({kBlue}, 1); });
+  EXPECT_EQ(made.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+  rebuilding.unlock();
+  EXPECT_NE(made.get(), 0u);
+}
+
+// SDL compacts a block of its memory that has holes once it has needed another block, and does so
+// when a frame is next presented.
+TEST_F(GpuPresenter, NoTextureIsMovedUnderARecordedDraw) {
+  Start(16, 16);
+  UseNoTexture();
+  const auto make = [&](int side) {
+    return device().CreateTexture(side, side, 1, Format::A8R8G8B8, false);
+  };
+  for (uint32_t round = 0; round < 4; ++round) {
+    std::vector<TextureId> ids;
+    for (int i = 0; i < 6; ++i) ids.push_back(make(128));
+    for (int i = 0; i < 6; i += 2) device().DestroyTexture(ids[i]);
+    Read();
+    ids.push_back(make(1024));
+    const uint64_t before = device().ShownFrames();
+    for (uint32_t color = kRed + (round << 8); device().ShownFrames() < before + 3; ++color) {
+      Quad(frame_, color);
+      device().Present();
+      ASSERT_EQ(At(0, 0), color);
+    }
+    for (const TextureId id : ids) device().DestroyTexture(id);
+  }
 }
 
 // For a long run under the sanitizers: --gtest_repeat.
