@@ -25,6 +25,19 @@ function(kestrune_folder)
   set(folder ${compiled} PARENT_SCOPE)
 endfunction()
 
+# kestrune_embed(OUT SCRIPT PATTERN): compiles data files into the current folder's library. SCRIPT gets
+# the FILES that match PATTERN and writes OUT, which is a source file or one that a source includes.
+function(kestrune_embed out script pattern)
+  set(out ${CMAKE_CURRENT_BINARY_DIR}/${out})
+  file(GLOB files CONFIGURE_DEPENDS ${pattern})
+  add_custom_command(
+    OUTPUT ${out}
+    COMMAND ${CMAKE_COMMAND} -DOUT=${out} "-DFILES=${files}" -P ${CMAKE_CURRENT_SOURCE_DIR}/${script}
+    DEPENDS ${script} ${files}
+    VERBATIM)
+  target_sources(${folder} PRIVATE ${out})
+endfunction()
+
 # kestrune_test(NAME SOURCES... [LIBS ...]): a GoogleTest program whose cases CTest runs one by one.
 function(kestrune_test name)
   cmake_parse_arguments(arg "" "" "LIBS" ${ARGN})

@@ -1,13 +1,14 @@
-# cmake -DOUT=FILE -DFOLDER=FOLDER -P embed_templates.cmake: make a source file of the template files.
-file(GLOB files ${FOLDER}/*.txt)
-list(REMOVE_ITEM files ${FOLDER}/example.txt)
+# cmake -DOUT=FILE -DFILES=LIST -P embed_templates.cmake: make a source file of the template files.
 set(shipped "")
-foreach(path IN LISTS files)
+foreach(path IN LISTS FILES)
   get_filename_component(name ${path} NAME)
   file(READ ${path} text)
-  string(APPEND shipped "    {\"${name}\", R\"template(${text})template\"},\n")
+  if(name STREQUAL "example.txt")
+    set(example "${text}")
+  else()
+    string(APPEND shipped "    {\"${name}\", R\"template(${text})template\"},\n")
+  endif()
 endforeach()
-file(READ ${FOLDER}/example.txt example)
 file(WRITE ${OUT} "#include \"random_map/templates_shipped.h\"
 
 namespace qv::random_map {

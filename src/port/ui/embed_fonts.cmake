@@ -1,8 +1,7 @@
-# cmake -DOUT=FILE -DFOLDER=FOLDER -P embed_fonts.cmake: an array of bytes for each font file, named
+# cmake -DOUT=FILE -DFILES=LIST -P embed_fonts.cmake: an array of bytes for each font file, named
 # as the file without its hyphen.
-file(GLOB files ${FOLDER}/*.ttf)
 set(arrays "")
-foreach(path IN LISTS files)
+foreach(path IN LISTS FILES)
   get_filename_component(name ${path} NAME_WE)
   string(REPLACE "-" "" name ${name})
   file(READ ${path} hex HEX)
