@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/bytes.h"
 #include "base/little_endian.h"
 #include "platform/files.h"
 
@@ -57,7 +58,7 @@ class Directory {
     if (!Need(2)) return false;
     const size_t length = le::ReadU16(&data_[pos_]);
     if (!Need(2 + length)) return false;
-    value.assign(reinterpret_cast<const char*>(&data_[pos_ + 2]), length);
+    value = recomp::AsText({&data_[pos_ + 2], length});
     pos_ += 2 + length;
     return true;
   }
@@ -272,7 +273,7 @@ std::vector<std::vector<std::string>> ReadTable(const std::vector<uint8_t>& d) {
       const size_t length = le::ReadU16(&d[pos]);
       pos += 2;
       if (d.size() - pos < length) return rows;
-      row.emplace_back(reinterpret_cast<const char*>(d.data()) + pos, length);
+      row.emplace_back(recomp::AsText({d.data() + pos, length}));
       pos += length;
     }
   }

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <random>
 
+#include "hle/answer.h"
 #include "hle/kernel32/text.h"
 #include "runtime/imports/com.h"
 #include "runtime/imports/hle.h"
@@ -13,13 +14,10 @@
 namespace recomp::hle {
 namespace {
 
-uint64_t hle_CoSucceed(Ctx&) {
-  return com::kS_OK;
-}
-const Registrar r_CoInitialize("ole32.dll", "CoInitialize", 1, hle_CoSucceed);
-const Registrar r_CoInitializeEx("ole32.dll", "CoInitializeEx", 2, hle_CoSucceed);
-const Registrar r_CoUninitialize("ole32.dll", "CoUninitialize", 0, hle_CoSucceed);
-const Registrar r_CoSetProxyBlanket("ole32.dll", "CoSetProxyBlanket", 8, hle_CoSucceed);
+const Registrar r_CoInitialize("ole32.dll", "CoInitialize", 1, Answer<com::kS_OK>);
+const Registrar r_CoInitializeEx("ole32.dll", "CoInitializeEx", 2, Answer<com::kS_OK>);
+const Registrar r_CoUninitialize("ole32.dll", "CoUninitialize", 0, Answer<com::kS_OK>);
+const Registrar r_CoSetProxyBlanket("ole32.dll", "CoSetProxyBlanket", 8, Answer<com::kS_OK>);
 
 uint64_t hle_CoTaskMemAlloc(Ctx& c) {
   const uint64_t size = Arg(c, 0);

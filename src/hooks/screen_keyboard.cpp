@@ -3,6 +3,7 @@
 #include <SDL3/SDL_keyboard.h>
 #include <SDL3/SDL_timer.h>
 
+#include "gfx/sdl.h"
 #include "hooks/windows.h"
 #include "port/map_screens/map_screens.h"
 #include "runtime/process/environment.h"
@@ -26,10 +27,7 @@ bool HasFocus(uint32_t field) {
 
 SDL_Window* KeyboardWindow() {
   if (SDL_Window* const focused = SDL_GetKeyboardFocus()) return focused;
-  SDL_Window** const all = SDL_GetWindows(nullptr);
-  SDL_Window* const first = all ? all[0] : nullptr;
-  SDL_free(all);
-  return first;
+  return gfx::FirstWindow();
 }
 
 }  // namespace

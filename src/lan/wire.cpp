@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/bytes.h"
 #include "base/little_endian.h"
 
 namespace recomp::lan {
@@ -129,7 +130,7 @@ Guid Reader::TakeGuid() {
 }
 
 std::string Reader::TakeName() {
-  return CutName({reinterpret_cast<const char*>(Take(kNameSize).data()), kNameSize});
+  return CutName(recomp::AsText(Take(kNameSize)));
 }
 
 }  // namespace recomp::lan

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "base/ascii.h"
+#include "base/find_in.h"
 
 namespace qv::random_map {
 namespace {
@@ -180,8 +181,7 @@ bool Catalog::Load(const std::string& game_dir, std::string* error) {
 }
 
 const Footprint* Catalog::Find(std::string_view model) const {
-  const auto it = footprints_.find(ascii::Lower(model));
-  return it == footprints_.end() ? nullptr : &it->second;
+  return recomp::FindIn(footprints_, ascii::Lower(model));
 }
 
 const Catalog::Footprints& Catalog::Decor(std::string_view group) const {

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "base/bytes.h"
 #include "base/little_endian.h"
 
 namespace qv::random_map {
@@ -93,7 +94,7 @@ bool ParseFootprint(const std::vector<uint8_t>& d, Footprint& fp) {
       const size_t length = le::ReadU16(&d[p + 2]);
       if (d.size() - p < 4 + length) return false;
       fp.kind_ids[i] = le::ReadU16(&d[p]);
-      fp.kind[i].assign(reinterpret_cast<const char*>(d.data()) + p + 4, length);
+      fp.kind[i] = recomp::AsText({d.data() + p + 4, length});
       p += 4 + length;
     }
   }

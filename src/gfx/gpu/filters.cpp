@@ -2,7 +2,6 @@
 #include <SDL3/SDL_keyboard.h>
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <string_view>
 
 #include "gfx/gpu/device_impl.h"
@@ -10,12 +9,6 @@
 
 namespace recomp::gfx::gpu {
 namespace {
-
-std::optional<PresentFilter> FilterNamed(std::string_view name) {
-  const auto found = std::ranges::find(kFilterNames, name);
-  if (found == kFilterNames.end()) return std::nullopt;
-  return static_cast<PresentFilter>(found - kFilterNames.begin());
-}
 
 // The pass that draws into the window, for the filters that are more than a blit.
 Pass LastPass(PresentFilter filter) {

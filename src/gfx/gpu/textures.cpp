@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "base/find_in.h"
 #include "gfx/gpu/device_impl.h"
 #include "runtime/process/log.h"
 
@@ -106,8 +107,7 @@ TextureId GpuDevice::Add(Texture texture) {
 }
 
 const GpuDevice::Texture* GpuDevice::Find(TextureId id) const {
-  const auto found = textures_.find(id);
-  return found == textures_.end() ? nullptr : &found->second;
+  return FindIn(textures_, id);
 }
 
 TextureId GpuDevice::CreateTexture(int w, int h, int levels, Format fmt, bool rt) {

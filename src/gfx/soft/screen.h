@@ -6,9 +6,9 @@
 
 #include <array>
 #include <cstdint>
-#include <memory>
 
 #include "gfx/present_state.h"
+#include "gfx/sdl.h"
 #include "gfx/soft/picture.h"
 
 namespace recomp::gfx::soft {
@@ -37,13 +37,8 @@ class Screen {
   bool Show(const Picture& frame, const Rect& changed);
 
  private:
-  struct Destroy {
-    void operator()(SDL_Renderer* renderer) const { SDL_DestroyRenderer(renderer); }
-    void operator()(SDL_Texture* texture) const { SDL_DestroyTexture(texture); }
-  };
-  using Texture = std::unique_ptr<SDL_Texture, Destroy>;
   struct Uploaded {
-    Texture texture;
+    SdlObject<SDL_Texture> texture;
     uint64_t gen = 0;
     int w = 0, h = 0;  // frame pixels
   };
@@ -52,8 +47,8 @@ class Screen {
   Uploaded Upload(const present_state::PresentPicture& picture, SDL_ScaleMode scaling);
   void DrawPicture(present_state::PictureSlot slot, SDL_ScaleMode scaling, const RectF& zoomed);
 
-  const std::unique_ptr<SDL_Renderer, Destroy> renderer_;
-  Texture frame_;
+  const SdlObject<SDL_Renderer> renderer_;
+  SdlObject<SDL_Texture> frame_;
   std::array<Uploaded, present_state::kPictureSlots> pictures_;
 };
 

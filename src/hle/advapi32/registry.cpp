@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/ascii.h"
+#include "base/find_in.h"
 #include "platform/replacement.h"
 
 namespace recomp {
@@ -94,8 +95,7 @@ std::error_code Registry::Save(const std::filesystem::path& file) const {
 }
 
 Registry::Values* Registry::Find(const std::string& path) {
-  const auto key = keys_.find(path);
-  return key == keys_.end() ? nullptr : &key->second;
+  return FindIn(keys_, path);
 }
 
 void Registry::Create(const std::string& path) {

@@ -5,7 +5,6 @@
 #include <fstream>
 
 #include "base/format.h"
-#include "base/scope_exit.h"
 #include "hle/binkw32/header.h"
 #include "hle/buffers.h"
 #include "hle/kernel32/paths.h"
@@ -38,7 +37,7 @@ std::optional<MovieFile> FromMemory(Ctx& c, uint32_t address) {
 // The movie may lie within an archive: the handle's position is its start, and afterwards its end.
 std::optional<MovieFile> FromHandle(Ctx& c, uint32_t handle) {
   const gaddr scratch = HeapAllocProcess(kPieceSize + sizeof(uint64_t), false);
-  const ScopeExit free_scratch([scratch] { HeapFreeProcess(scratch); });
+  const ScopedHeapBlock owner(scratch);
   const gaddr count = scratch + kPieceSize;
   const gaddr read_file = ThunkFor("kernel32.dll", "ReadFile");
 

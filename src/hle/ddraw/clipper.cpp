@@ -7,8 +7,6 @@ namespace {
 
 using hle::kPortPriority;
 
-constexpr uint32_t kNoAggregation = 0x80040110;
-
 struct Clipper : com::Object {
   uint32_t hwnd = 0;
 };
@@ -22,7 +20,7 @@ uint32_t ClipperVtable() {
 uint64_t hle_QV_DD7_CreateClipper(Ctx& c) {
   const uint32_t out = Arg32(c, 2);
   const uint32_t outer = Arg32(c, 3);
-  if (outer) return kNoAggregation;
+  if (outer) return com::kCLASS_E_NOAGGREGATION;
   Wr32(out, com::Publish(std::make_shared<Clipper>(), ClipperVtable()));
   return kDD_OK;
 }

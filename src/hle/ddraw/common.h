@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "hle/answer.h"
 #include "hle/com_methods.h"
 #include "hle/ddraw/ddraw_types.h"
 #include "hle/ddraw/held.h"
@@ -12,6 +13,7 @@
 
 namespace recomp::ddraw {
 
+using hle::Answer;
 using hle::Arg32;
 using hle::hle_AddRef;
 using hle::hle_Release;
@@ -22,13 +24,9 @@ struct Export : hle::Registrar {
       : Registrar("ddraw.dll", name, nargs, fn, false, priority) {}
 };
 
-inline uint64_t hle_Succeed(Ctx&) {
-  return kDD_OK;
-}
-
 // For methods whose one argument is where a fixed answer goes.
 template <uint32_t kValue>
-uint64_t hle_Answer(Ctx& c) {
+uint64_t AnswerThroughPointer(Ctx& c) {
   Wr32(Arg32(c, 1), kValue);
   return kDD_OK;
 }
@@ -37,19 +35,14 @@ uint64_t hle_Answer(Ctx& c) {
 template <class Record>
 class CallbackRecord {
  public:
-  CallbackRecord() : address_(MustAllocProcess(sizeof(Record), true)) {}
-  ~CallbackRecord() { HeapFreeProcess(address_); }
-  CallbackRecord(const CallbackRecord&) = delete;
-  CallbackRecord& operator=(const CallbackRecord&) = delete;
-
   // Gives its guest address.
   gaddr Put(const Record& record) const {
-    Wr(address_, record);
-    return address_;
+    Wr(block_.address(), record);
+    return block_.address();
   }
 
  private:
-  const gaddr address_;
+  const ScopedHeapBlock block_{MustAllocProcess(sizeof(Record), true)};
 };
 
 }  // namespace recomp::ddraw

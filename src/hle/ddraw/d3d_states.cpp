@@ -60,7 +60,7 @@ const Export r_GetTextureStageState("IDirect3DDevice7::GetTextureStageState", 4,
                                     hle_Dev7_GetTextureStageState);
 
 // Whatever the states are, one pass draws them.
-const Export r_ValidateDevice("IDirect3DDevice7::ValidateDevice", 2, hle_Answer<1>);
+const Export r_ValidateDevice("IDirect3DDevice7::ValidateDevice", 2, AnswerThroughPointer<1>);
 
 // Textures.
 
@@ -84,7 +84,7 @@ uint64_t hle_Dev7_GetTexture(Ctx& c) {
 }
 const Export r_GetTexture("IDirect3DDevice7::GetTexture", 3, hle_Dev7_GetTexture);
 
-const Export r_PreLoad("IDirect3DDevice7::PreLoad", 2, hle_Succeed);
+const Export r_PreLoad("IDirect3DDevice7::PreLoad", 2, Answer<kDD_OK>);
 
 // Geometry.
 

@@ -79,10 +79,10 @@ inline constexpr guest::GUID kIID_IDirectDrawSurface7{
 inline constexpr guest::GUID kIID_IDirectDrawGammaControl{
     0x69C11C3E, 0xB46B, 0x11D1, {0xAD, 0x7A, 0x00, 0xC0, 0x4F, 0xC2, 0x9B, 0x4E}};
 
-inline constexpr uint32_t kDD_OK = 0;
+inline constexpr uint32_t kDD_OK = com::kS_OK;
 inline constexpr uint32_t kDDERR_UNSUPPORTED = com::kE_NOTIMPL;
 inline constexpr uint32_t kDDERR_INVALIDPARAMS = com::kE_INVALIDARG;
-inline constexpr uint32_t kDDERR_OUTOFMEMORY = 0x8007000E;
+inline constexpr uint32_t kDDERR_OUTOFMEMORY = com::kE_OUTOFMEMORY;
 inline constexpr uint32_t kDDERR_INVALIDPIXELFORMAT = 0x88760091;
 inline constexpr uint32_t kDDERR_NOCOLORKEY = 0x887600D7;
 inline constexpr uint32_t kDDERR_NOTFOUND = 0x887600FF;
@@ -125,7 +125,6 @@ inline constexpr uint32_t kDDPF_ZBUFFER = 0x400;
 inline constexpr uint32_t kDDPF_STENCILBUFFER = 0x4000;
 inline constexpr uint32_t kDDPF_LUMINANCE = 0x20000;
 
-inline constexpr uint32_t kDDLOCK_WAIT = 0x1;
 inline constexpr uint32_t kDDLOCK_READONLY = 0x10;
 
 inline constexpr uint32_t kDDCKEY_SRCBLT = 0x8;

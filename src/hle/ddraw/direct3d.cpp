@@ -46,7 +46,7 @@ uint64_t hle_QueryInterface(Ctx& c) {
 const Export r_QueryInterface("IDirect3D7::QueryInterface", 3, hle_QueryInterface<kIID_IDirect3D7>);
 const Export r_AddRef("IDirect3D7::AddRef", 1, hle_AddRef);
 const Export r_Release("IDirect3D7::Release", 1, hle_Release);
-const Export r_EvictManagedTextures("IDirect3D7::EvictManagedTextures", 1, hle_Succeed);
+const Export r_EvictManagedTextures("IDirect3D7::EvictManagedTextures", 1, Answer<kDD_OK>);
 
 // Direct3D does this to the calling thread, and the game's arithmetic has come to depend on it.
 void SetSinglePrecision(x87::State& fpu) {

@@ -159,16 +159,17 @@ uint64_t hle_DD7_SetDisplayMode(Ctx& c) {
 const Export r_SetDisplayMode("IDirectDraw7::SetDisplayMode", 6, hle_DD7_SetDisplayMode);
 
 // The host's screen is never switched or taken away, and the game never waits for its beam.
-const Export r_RestoreDisplayMode("IDirectDraw7::RestoreDisplayMode", 1, hle_Succeed);
-const Export r_TestCooperativeLevel("IDirectDraw7::TestCooperativeLevel", 1, hle_Succeed);
-const Export r_RestoreAllSurfaces("IDirectDraw7::RestoreAllSurfaces", 1, hle_Succeed);
-const Export r_FlipToGDISurface("IDirectDraw7::FlipToGDISurface", 1, hle_Succeed);
-const Export r_Compact("IDirectDraw7::Compact", 1, hle_Succeed);
-const Export r_WaitForVerticalBlank("IDirectDraw7::WaitForVerticalBlank", 3, hle_Succeed);
-const Export r_GetVerticalBlankStatus("IDirectDraw7::GetVerticalBlankStatus", 2, hle_Answer<1>);
-const Export r_GetScanLine("IDirectDraw7::GetScanLine", 2, hle_Answer<0>);
+const Export r_RestoreDisplayMode("IDirectDraw7::RestoreDisplayMode", 1, Answer<kDD_OK>);
+const Export r_TestCooperativeLevel("IDirectDraw7::TestCooperativeLevel", 1, Answer<kDD_OK>);
+const Export r_RestoreAllSurfaces("IDirectDraw7::RestoreAllSurfaces", 1, Answer<kDD_OK>);
+const Export r_FlipToGDISurface("IDirectDraw7::FlipToGDISurface", 1, Answer<kDD_OK>);
+const Export r_Compact("IDirectDraw7::Compact", 1, Answer<kDD_OK>);
+const Export r_WaitForVerticalBlank("IDirectDraw7::WaitForVerticalBlank", 3, Answer<kDD_OK>);
+const Export r_GetVerticalBlankStatus("IDirectDraw7::GetVerticalBlankStatus", 2,
+                                      AnswerThroughPointer<1>);
+const Export r_GetScanLine("IDirectDraw7::GetScanLine", 2, AnswerThroughPointer<0>);
 const Export r_GetMonitorFrequency("IDirectDraw7::GetMonitorFrequency", 2,
-                                   hle_Answer<kRefreshRate>);
+                                   AnswerThroughPointer<kRefreshRate>);
 
 }  // namespace
 }  // namespace recomp::ddraw

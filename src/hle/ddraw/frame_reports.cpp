@@ -6,6 +6,7 @@
 #include <cmath>
 #include <utility>
 
+#include "gfx/sdl.h"
 #include "hle/ddraw/state.h"
 #include "hle/shots.h"
 #include "runtime/process/environment.h"
@@ -22,11 +23,11 @@ bool ShotIsDue(int frame) {
 }
 
 void Shoot(const char* kind, int frame, const gfx::Rect& bounds, ReadFn read) {
-  SDL_Surface* shot = SDL_CreateSurface(bounds.width(), bounds.height(), SDL_PIXELFORMAT_XRGB8888);
+  const gfx::SdlObject<SDL_Surface> shot(
+      SDL_CreateSurface(bounds.width(), bounds.height(), SDL_PIXELFORMAT_XRGB8888));
   if (!shot) return;
   (Gfx().*read)(bounds, shot->pixels, static_cast<uint32_t>(shot->pitch), gfx::Format::X8R8G8B8);
-  SDL_SaveBMP(shot, hle::ShotPath(kind, frame).c_str());
-  SDL_DestroySurface(shot);
+  SDL_SaveBMP(shot.get(), hle::ShotPath(kind, frame).c_str());
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "base/little_endian.h"
+#include "base/take.h"
 #include "hle/dpnet/interface.h"
 
 namespace recomp::hle::dpnet {
@@ -33,12 +34,6 @@ std::optional<std::string> UrlValue(const Component& component) {
 
 uint32_t LeadingNumber(std::string_view text, int base) {
   return static_cast<uint32_t>(std::strtoul(std::string(text).c_str(), nullptr, base));
-}
-
-std::string_view TakeFront(std::string_view& text, size_t size) {
-  const std::string_view front = text.substr(0, size);
-  text.remove_prefix(front.size());
-  return front;
 }
 
 std::string Unescape(std::string_view value) {
@@ -111,7 +106,7 @@ void Address::build_from_url(std::string_view url) {
     const auto name = TakeFront(url, std::min(url.find_first_of("=;"), Component::kNameSize - 1));
     std::string value;
     if (url.starts_with('=')) value = Unescape(TakeFront(url, url.find(';')).substr(1));
-    if (url.starts_with(';')) url.remove_prefix(1);
+    TakePrefix(url, ";");
 
     if (name == "port") {
       SetNumber(name, LeadingNumber(value, 10));

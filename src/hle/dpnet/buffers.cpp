@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/little_endian.h"
+#include "base/utf8.h"
 #include "hle/dpnet/interface.h"
 #include "runtime/process/log.h"
 
@@ -10,23 +11,12 @@ namespace recomp::hle::dpnet {
 
 std::string wide_to_utf8(gaddr text, size_t capacity) {
   constexpr size_t kMargin = 4;  // the longest sequence and a terminator
-  std::string utf8;
-  const auto put = [&utf8](int byte) { utf8 += static_cast<char>(byte); };
+  std::string narrow;
   for (const char16_t unit : GWStr(text)) {
-    if (utf8.size() + kMargin >= capacity) break;
-    if (unit < 0x80) {
-      put(unit);
-      continue;
-    }
-    if (unit < 0x800) {
-      put(0xC0 | unit >> 6);
-    } else {
-      put(0xE0 | unit >> 12);
-      put(0x80 | (unit >> 6 & 0x3F));
-    }
-    put(0x80 | (unit & 0x3F));
+    if (narrow.size() + kMargin >= capacity) break;
+    utf8::Append(narrow, unit);  // each half of a surrogate pair by itself
   }
-  return utf8;
+  return narrow;
 }
 
 std::u16string utf8_to_wide(std::string_view text) {

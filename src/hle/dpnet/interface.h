@@ -17,9 +17,9 @@ inline constexpr guest::GUID SP_TCPIP{
     0xEBFE7BA0, 0x628D, 0x11D2, {0xAE, 0x0F, 0x00, 0x60, 0x97, 0xB0, 0x14, 0x11}};
 
 // Results.
+using com::kE_FAIL;
 using com::kE_INVALIDARG;
 using com::kS_OK;
-inline constexpr uint32_t kE_FAIL = 0x80004005;
 inline constexpr uint32_t kEqual = 0x00158005;
 inline constexpr uint32_t kNotEqual = 0x0015800A;
 inline constexpr uint32_t kPending = 0x0015800E;

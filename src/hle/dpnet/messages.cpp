@@ -173,7 +173,7 @@ void deliver_one(Ctx& ctx, const Message& message) {
                                                              : 0;
   const auto block = static_cast<uint32_t>(HeapAllocProcess(kBlockBaseSize + attached, true));
   if (block == 0) return WarnDropped(message);
-  const ScopeExit free_block([block] { HeapFreeProcess(block); });
+  const ScopedHeapBlock owner(block);
   const Delivery delivery{ctx, message, block};
   const uint32_t subject = message.subject;
   switch (message.type) {

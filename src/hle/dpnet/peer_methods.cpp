@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/ascii.h"
+#include "hle/answer.h"
 #include "hle/dpnet/objects.h"
 #include "hle/dpnet/peer.h"
 #include "runtime/memory/heaps.h"
@@ -309,10 +310,6 @@ uint64_t p_GetConnectionInfo(Ctx& c) {
   return kS_OK;
 }
 
-uint64_t p_Succeed(Ctx&) {
-  return kS_OK;
-}
-
 constexpr Method kMethods[] = {
     {"QueryInterface", 3, p_QueryInterface},
     {"AddRef", 1, p_AddRef},
@@ -345,11 +342,11 @@ constexpr Method kMethods[] = {
     {"GetPlayerContext", 4, p_GetPlayerContext},
     {"GetGroupContext"},
     {"GetCaps", 3, p_GetCaps},
-    {"SetCaps", 3, p_Succeed},
-    {"SetSPCaps", 4, p_Succeed},
+    {"SetCaps", 3, Answer<kS_OK>},
+    {"SetSPCaps", 4, Answer<kS_OK>},
     {"GetSPCaps", 4, p_GetSPCaps},
     {"GetConnectionInfo", 4, p_GetConnectionInfo},
-    {"RegisterLobby", 4, p_Succeed},
+    {"RegisterLobby", 4, Answer<kS_OK>},
     {"TerminateSession", 4, p_TerminateSession},
 };
 

@@ -10,10 +10,10 @@ namespace recomp::hle::dsound {
 
 inline constexpr char kDll[] = "dsound.dll";
 
-inline constexpr uint32_t DS_OK = 0;
-inline constexpr uint32_t DSERR_INVALIDPARAM = 0x80070057;
-inline constexpr uint32_t DSERR_OUTOFMEMORY = 0x8007000E;
-inline constexpr uint32_t DSERR_NOAGGREGATION = 0x80040110;
+inline constexpr uint32_t DS_OK = com::kS_OK;
+inline constexpr uint32_t DSERR_INVALIDPARAM = com::kE_INVALIDARG;
+inline constexpr uint32_t DSERR_OUTOFMEMORY = com::kE_OUTOFMEMORY;
+inline constexpr uint32_t DSERR_NOAGGREGATION = com::kCLASS_E_NOAGGREGATION;
 inline constexpr uint32_t DSERR_CONTROLUNAVAIL = 0x8878001E;
 inline constexpr uint32_t DSERR_INVALIDCALL = 0x88780032;
 inline constexpr uint32_t DSERR_BADFORMAT = 0x88780064;

@@ -1,6 +1,7 @@
 #include <fstream>
 #include <vector>
 
+#include "base/bytes.h"
 #include "base/little_endian.h"
 #include "hle/gdi32/device_contexts.h"
 #include "hle/shots.h"
@@ -43,9 +44,7 @@ void MaybeDumpDc(const Pixels& pixels) {
   static const int every = EnvInt("DC_SHOT_EVERY");
   static int count = 0;
   if (every <= 0 || ++count % every != 0 || pixels.bpp != 16) return;
-  const std::vector<uint8_t> file = BitmapFile(pixels);
-  std::ofstream(hle::ShotPath("dc", count), std::ios::binary)
-      .write(reinterpret_cast<const char*>(file.data()), static_cast<std::streamsize>(file.size()));
+  std::ofstream(hle::ShotPath("dc", count), std::ios::binary) << AsText(BitmapFile(pixels));
 }
 
 }  // namespace recomp::gdi32

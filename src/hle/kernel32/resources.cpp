@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/ascii.h"
+#include "base/little_endian.h"
 #include "hle/win32_errors.h"
 #include "runtime/imports/hle.h"
 #include "runtime/memory/heaps.h"
@@ -31,7 +32,7 @@ uint32_t ResourceDirectory::Read32(uint64_t offset) const {
 
 uint16_t ResourceDirectory::Read16(uint64_t offset) const {
   if (offset + 2 > section_.size()) return 0;
-  return static_cast<uint16_t>(section_[offset] | section_[offset + 1] << 8);
+  return le::ReadU16(&section_[offset]);
 }
 
 std::string ResourceDirectory::Key(uint32_t name_field) const {

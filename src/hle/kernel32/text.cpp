@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/utf8.h"
+
 namespace recomp::win32 {
 namespace {
 
@@ -50,23 +52,6 @@ void AppendUtf16(std::u16string& text, char32_t code_point) {
     text += static_cast<char16_t>(0xD800 + ((code_point - 0x10000) >> 10));
     text += static_cast<char16_t>(0xDC00 + (code_point & 0x3FF));
   }
-}
-
-void AppendUtf8(std::string& text, char32_t code_point) {
-  const auto byte = [&text](char32_t value) { text += static_cast<char>(value); };
-  if (code_point < 0x80) return byte(code_point);
-  if (code_point < 0x800) {
-    byte(0xC0 | code_point >> 6);
-  } else {
-    if (code_point < 0x10000) {
-      byte(0xE0 | code_point >> 12);
-    } else {
-      byte(0xF0 | code_point >> 18);
-      byte(0x80 | (code_point >> 12 & 0x3F));
-    }
-    byte(0x80 | (code_point >> 6 & 0x3F));
-  }
-  byte(0x80 | (code_point & 0x3F));
 }
 
 }  // namespace
@@ -159,7 +144,7 @@ std::string Utf16ToUtf8(const char16_t* units, size_t count, bool* invalid) {
       code_point = kReplacement;
       *invalid = true;
     }
-    AppendUtf8(text, code_point);
+    utf8::Append(text, code_point);
   }
   return text;
 }

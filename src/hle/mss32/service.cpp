@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/find_in.h"
 #include "hle/mss32/calls.h"
 #include "hle/service_call.h"
 
@@ -79,8 +80,7 @@ bool StillHolds(const State& s, const Event& event) {
 // Timers. They need no driver to be made, only to fire; to stop one is to release it.
 
 Timer* FindTimer(State& s, uint32_t handle) {
-  const auto found = s.timers.find(handle);
-  return found == s.timers.end() ? nullptr : &found->second;
+  return FindIn(s.timers, handle);
 }
 
 uint64_t hle_AIL_register_timer(Ctx& c) {

@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/scope_exit.h"
 #include "hle/mss32/calls.h"
 #include "runtime/memory/heaps.h"
 #include "runtime/process/log.h"
@@ -30,7 +29,7 @@ std::vector<uint8_t> ReadThroughCallbacks(Ctx& c, gaddr name) {
   const State::FileCallbacks callbacks = LockedState()->file;
   if (!callbacks.open || !callbacks.read) return {};
   const gaddr scratch = HeapAllocProcess(kBufferOffset + kBufferSize, true);
-  const ScopeExit free_scratch([scratch] { HeapFreeProcess(scratch); });
+  const ScopedHeapBlock owner(scratch);
   if (!scratch || !CallGuest(c, callbacks.open, {name, scratch})) return {};
 
   const uint32_t file = Rd32(scratch);

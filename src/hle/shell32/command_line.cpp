@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "base/take.h"
 #include "runtime/imports/hle.h"
 #include "runtime/memory/heaps.h"
 #include "runtime/process/process.h"
@@ -11,23 +12,14 @@ namespace {
 
 constexpr std::u16string_view kBlanks = u" \t";
 
-// Takes what comes before `end` off the line, or all of it.
-std::u16string_view TakeUpTo(std::u16string_view& line, size_t end) {
-  const std::u16string_view taken = line.substr(0, end);
-  line.remove_prefix(taken.size());
-  return taken;
-}
-
 bool TakeQuote(std::u16string_view& line) {
-  if (!line.starts_with(u'"')) return false;
-  line.remove_prefix(1);
-  return true;
+  return TakePrefix(line, u"\"");
 }
 
 // It is a path, so backslashes are nothing special.
 std::u16string_view TakeProgram(std::u16string_view& line) {
-  if (!TakeQuote(line)) return TakeUpTo(line, line.find_first_of(kBlanks));
-  const std::u16string_view name = TakeUpTo(line, line.find(u'"'));
+  if (!TakeQuote(line)) return TakeFront(line, line.find_first_of(kBlanks));
+  const std::u16string_view name = TakeFront(line, line.find(u'"'));
   TakeQuote(line);
   return name;
 }
@@ -35,9 +27,9 @@ std::u16string_view TakeProgram(std::u16string_view& line) {
 std::u16string TakeArgument(std::u16string_view& line) {
   std::u16string argument;
   for (bool quoted = false; !line.empty() && (quoted || kBlanks.find(line[0]) == kBlanks.npos);) {
-    const size_t backslashes = TakeUpTo(line, line.find_first_not_of(u'\\')).size();
+    const size_t backslashes = TakeFront(line, line.find_first_not_of(u'\\')).size();
     if (!TakeQuote(line)) {
-      backslashes ? argument.append(backslashes, u'\\') : argument.append(TakeUpTo(line, 1));
+      backslashes ? argument.append(backslashes, u'\\') : argument.append(TakeFront(line, 1));
       continue;
     }
     argument.append(backslashes / 2, u'\\');
@@ -55,7 +47,7 @@ std::u16string TakeArgument(std::u16string_view& line) {
 std::vector<std::u16string> SplitCommandLine(std::u16string_view line) {
   std::vector<std::u16string> arguments{std::u16string(TakeProgram(line))};
   for (;;) {
-    TakeUpTo(line, line.find_first_not_of(kBlanks));
+    TakeFront(line, line.find_first_not_of(kBlanks));
     if (line.empty()) return arguments;
     arguments.push_back(TakeArgument(line));
   }

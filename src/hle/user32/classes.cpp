@@ -1,5 +1,6 @@
 // Window classes. They are found by name or number, never by the atom of their registration.
 #include "base/ascii.h"
+#include "base/find_in.h"
 #include "hle/answer.h"
 #include "hle/user32/constants.h"
 #include "hle/user32/window.h"
@@ -68,8 +69,7 @@ std::string ClassKey(uint32_t name) {
 
 const WndClass* FindClass(const std::string& key) {
   EnsureSystemClasses();
-  const auto found = g_classes.find(key);
-  return found == g_classes.end() ? nullptr : &found->second;
+  return FindIn(g_classes, key);
 }
 
 }  // namespace recomp::hle::user32

@@ -9,7 +9,7 @@
 
 #include "base/ascii.h"
 #include "base/format.h"
-#include "base/scope_exit.h"
+#include "gfx/sdl.h"
 #include "hle/user32/host.h"
 #include "hle/user32/main_thread.h"
 #include "hle/user32/window.h"
@@ -68,11 +68,10 @@ std::optional<SDL_DisplayMode> HostModeFor(SDL_Window* host, Size screen) {
   const SDL_DisplayID display = SDL_GetDisplayForWindow(host);
   const SDL_DisplayMode* const desktop = SDL_GetDesktopDisplayMode(display);
   int count = 0;
-  SDL_DisplayMode** const modes = SDL_GetFullscreenDisplayModes(display, &count);
-  const ScopeExit free_modes([modes] { SDL_free(modes); });
+  const gfx::SdlArray<SDL_DisplayMode*> modes(SDL_GetFullscreenDisplayModes(display, &count));
   if (!desktop || !modes) return std::nullopt;
   std::vector<Size> sizes;
-  for (const SDL_DisplayMode* const mode : std::span(modes, static_cast<size_t>(count))) {
+  for (const SDL_DisplayMode* const mode : std::span(modes.get(), static_cast<size_t>(count))) {
     const float density = mode->pixel_density > 0 ? mode->pixel_density : 1;
     sizes.push_back({static_cast<int>(std::lround(static_cast<float>(mode->w) * density)),
                      static_cast<int>(std::lround(static_cast<float>(mode->h) * density))});

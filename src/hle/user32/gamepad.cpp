@@ -11,6 +11,7 @@
 #include <optional>
 #include <utility>
 
+#include "gfx/sdl.h"
 #include "hle/user32/events.h"
 #include "hle/user32/host.h"
 #include "hle/user32/made_up_events.h"
@@ -184,9 +185,8 @@ SDL_Gamepad* ConnectedPad() {
     g_look_for_pad = true;
   }
   if (!g_pad && std::exchange(g_look_for_pad, false)) {
-    SDL_JoystickID* const ids = SDL_GetGamepads(nullptr);
+    const gfx::SdlArray<SDL_JoystickID> ids(SDL_GetGamepads(nullptr));
     if (ids && ids[0]) g_pad = SDL_OpenGamepad(ids[0]);
-    SDL_free(ids);
   }
   return g_pad;
 }

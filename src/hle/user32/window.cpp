@@ -3,7 +3,7 @@
 
 #include <SDL3/SDL_video.h>
 
-#include "base/scope_exit.h"
+#include "base/find_in.h"
 #include "hle/answer.h"
 #include "hle/ddraw/present.h"
 #include "hle/kernel32/text.h"
@@ -24,8 +24,7 @@ std::recursive_mutex g_mu;
 std::map<uint32_t, Window> g_windows;
 
 Window* Win(uint32_t hwnd) {
-  const auto found = g_windows.find(hwnd);
-  return found == g_windows.end() ? nullptr : &found->second;
+  return FindIn(g_windows, hwnd);
 }
 
 Point WindowOrigin(uint32_t hwnd) {
@@ -151,7 +150,7 @@ std::optional<Window> WindowOfClass(const std::string& key, const CreateStructA&
 
 bool ProcedureAccepts(uint32_t hwnd, const CreateStructA& create) {
   const auto block = static_cast<uint32_t>(MustAllocProcess(sizeof create, false));
-  const ScopeExit free_block([block] { HeapFreeProcess(block); });
+  const ScopedHeapBlock owner(block);
   Wr(block, create);
   return Send(hwnd, kWmNcCreate, 0, block) != 0 && Send(hwnd, kWmCreate, 0, block) != kCreateFailed;
 }

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/take.h"
 #include "hle/kernel32/text.h"
 #include "runtime/imports/hle.h"
 
@@ -21,15 +22,7 @@ struct Specification {
 };
 
 std::string_view TakeRun(std::string_view& format, std::string_view of) {
-  const std::string_view run = format.substr(0, format.find_first_not_of(of));
-  format.remove_prefix(run.size());
-  return run;
-}
-
-bool Take(std::string_view& format, std::string_view prefix) {
-  if (!format.starts_with(prefix)) return false;
-  format.remove_prefix(prefix.size());
-  return true;
+  return TakeFront(format, format.find_first_not_of(of));
 }
 
 Specification TakeSpecification(std::string_view& format) {
@@ -37,13 +30,13 @@ Specification TakeSpecification(std::string_view& format) {
   Specification specification;
   specification.text += TakeRun(format, "-#0 +");
   specification.text += TakeRun(format, kDigits);
-  if (Take(format, ".")) specification.text.append(".").append(TakeRun(format, kDigits));
+  if (TakePrefix(format, ".")) specification.text.append(".").append(TakeRun(format, kDigits));
   for (;;) {
-    if (Take(format, "ll") || Take(format, "I64")) {
+    if (TakePrefix(format, "ll") || TakePrefix(format, "I64")) {
       specification.long_long = true;
-    } else if (Take(format, "l") || Take(format, "w")) {
+    } else if (TakePrefix(format, "l") || TakePrefix(format, "w")) {
       specification.wide = true;
-    } else if (!Take(format, "h") && !Take(format, "I")) {
+    } else if (!TakePrefix(format, "h") && !TakePrefix(format, "I")) {
       return specification;
     }
   }
@@ -90,7 +83,7 @@ uint64_t hle_wsprintfA(Ctx& c) {
   int32_t argument = 2;
   std::string out;
   for (std::string_view format = whole_format; !format.empty(); format.remove_prefix(1)) {
-    if (!Take(format, "%")) {
+    if (!TakePrefix(format, "%")) {
       out += format.front();
       continue;
     }

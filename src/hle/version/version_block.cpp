@@ -3,6 +3,7 @@
 #include <string>
 
 #include "base/ascii.h"
+#include "base/little_endian.h"
 #include "hle/kernel32/text.h"
 
 namespace recomp {
@@ -24,7 +25,7 @@ struct Node {
 
 uint16_t Read16(std::span<const uint8_t> block, uint64_t offset) {
   if (offset + 2 > block.size()) return 0;
-  return static_cast<uint16_t>(block[offset] | block[offset + 1] << 8);
+  return le::ReadU16(&block[offset]);
 }
 
 // None where the block holds no node.

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <fstream>
 #include <map>
-#include <memory>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -14,6 +13,7 @@
 
 #include "gfx/format.h"
 #include "gfx/present_state.h"
+#include "gfx/sdl.h"
 #include "hooks/surfaces.h"
 #include "hooks/wings/jpeg.h"
 #include "runtime/process/environment.h"
@@ -33,14 +33,14 @@ const Image* LoadJpg(const char* folder, const std::string& name) {
 
   const std::string path = PathOf(folder, name);
   size_t size = 0;
-  const std::unique_ptr<void, void (*)(void*)> file(SDL_LoadFile(path.c_str(), &size), SDL_free);
+  const gfx::SdlArray<uint8_t> file(static_cast<uint8_t*>(SDL_LoadFile(path.c_str(), &size)));
   if (!file) {
     WarnF("qv: wings: %s cannot be read: %s\n", path.c_str(), SDL_GetError());
     return nullptr;
   }
   Image picture;
   std::string reason;
-  if (!DecodeJpeg({static_cast<const uint8_t*>(file.get()), size}, &picture, &reason)) {
+  if (!DecodeJpeg({file.get(), size}, &picture, &reason)) {
     WarnF("qv: wings: %s (%zu bytes, %dx%d) not decoded: %s\n", path.c_str(), size, picture.w,
           picture.h, reason.c_str());
     return nullptr;

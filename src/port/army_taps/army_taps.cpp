@@ -6,10 +6,10 @@
 #include <utility>
 
 #include "hle/user32/input.h"
-#include "platform/host_process.h"
 #include "port/army_taps/drag.h"
 #include "port/army_taps/slots.h"
 #include "port/game/windows.h"
+#include "runtime/process/environment.h"
 #include "runtime/process/log.h"
 
 namespace qv {
@@ -31,10 +31,7 @@ std::optional<Tap> g_selected;
 bool g_swallow = false;  // the rest of the tap that started a drag, which it would disturb
 
 void LogPress(int x, int y, const Slot& slot) {
-  static const bool wanted = [] {
-    const std::string value = recomp::platform::Variable("QV_ARMY_TAP_LOG");
-    return !value.empty() && !value.starts_with('0');
-  }();
+  static const bool wanted = recomp::EnvSwitch("ARMY_TAP_LOG");
   if (!wanted) return;
   std::string path;
   for (const uint32_t window : PathAt(x, y))

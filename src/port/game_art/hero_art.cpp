@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "base/ascii.h"
+#include "base/find_in.h"
 #include "random_map/heroes.h"
 
 namespace qv::random_map {
@@ -135,8 +136,7 @@ std::array<int, HeroArt::kStatCount> HeroArt::Stats(int hero_class) {
 }
 
 const HeroArt::Creature* HeroArt::FindCreature(std::string_view keyword) const {
-  const auto found = creatures_.find(ascii::Lower(keyword));
-  return found == creatures_.end() ? nullptr : &found->second;
+  return recomp::FindIn(creatures_, ascii::Lower(keyword));
 }
 
 std::string HeroArt::SkillName(const std::string& keyword) const {

@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "gfx/present_state.h"
+#include "gfx/sdl.h"
 #include "hle/user32/input.h"
 #include "port/army_taps/army_taps.h"
 #include "port/input/wake.h"
@@ -20,10 +21,7 @@ FramePoint g_pointer;
 
 SDL_Window* WindowOrFirst(SDL_WindowID id) {
   if (SDL_Window* const window = SDL_GetWindowFromID(id)) return window;
-  SDL_Window** const windows = SDL_GetWindows(nullptr);
-  SDL_Window* const first = windows ? windows[0] : nullptr;
-  SDL_free(windows);
-  return first;
+  return gfx::FirstWindow();
 }
 
 bool IsButton(const SDL_Event& event) {

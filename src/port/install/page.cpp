@@ -6,8 +6,8 @@
 #include <cmath>
 #include <string_view>
 
-#include "base/scope_exit.h"
 #include "base/utf8.h"
+#include "gfx/sdl.h"
 #include "platform/host_process.h"
 #include "port/language/ui_text.h"
 #include "port/ui/palette.h"
@@ -136,9 +136,8 @@ std::string Megabytes(uint64_t bytes) {
 
 std::string PageLanguage() {
   if (std::string game = recomp::platform::Variable("QV_LANG"); !game.empty()) return game;
-  SDL_Locale** const locales = SDL_GetPreferredLocales(nullptr);
-  const recomp::ScopeExit release([&] { SDL_free(locales); });
-  return locales && *locales ? (*locales)->language : "en";
+  const recomp::gfx::SdlArray<SDL_Locale*> locales(SDL_GetPreferredLocales(nullptr));
+  return locales && locales[0] ? locales[0]->language : "en";
 }
 
 }  // namespace qv::install

@@ -8,7 +8,7 @@
 #include <fstream>
 #include <thread>
 
-#include "base/scope_exit.h"
+#include "gfx/sdl.h"
 #include "platform/desktop.h"
 #include "platform/files.h"
 #include "platform/secrets.h"
@@ -36,9 +36,8 @@ std::string KeyPath() {
 
 std::string CodeInClipboard() {
   SDL_PumpEvents();  // by which SDL learns that the clipboard has changed
-  char* const text = SDL_GetClipboardText();
-  const recomp::ScopeExit release([&] { SDL_free(text); });
-  return CodeIn(text ? text : "");
+  const recomp::gfx::SdlArray<char> text(SDL_GetClipboardText());
+  return CodeIn(text ? text.get() : "");
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <utility>
 
+#include "gfx/sdl.h"
 #include "hle/user32/host.h"
 #include "port/language/ui_text.h"
 #include "port/worker.h"
@@ -59,12 +60,11 @@ void Window::Present() {
   random_map::Image& image = drawn_.image;
   SDL_Surface* const screen = SDL_GetWindowSurface(window_);
   if (!screen) return;
-  SDL_Surface* const picture =
+  const recomp::gfx::SdlObject<SDL_Surface> picture(
       SDL_CreateSurfaceFrom(image.w, image.h, SDL_PIXELFORMAT_XRGB8888, image.argb.data(),
-                            image.w * static_cast<int>(sizeof image.argb[0]));
+                            image.w * static_cast<int>(sizeof image.argb[0])));
   SDL_ClearSurface(screen, 0, 0, 0, 1);  // a window manager may insist on another size
-  SDL_BlitSurface(picture, nullptr, screen, nullptr);
-  SDL_DestroySurface(picture);
+  SDL_BlitSurface(picture.get(), nullptr, screen, nullptr);
   SDL_UpdateWindowSurface(window_);
 }
 

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/find_in.h"
 #include "base/json.h"
 #include "platform/files.h"
 #include "platform/replacement.h"
@@ -69,8 +70,7 @@ std::string Code(const std::string& lang) {
 
 const Language* LanguageOf(const std::string& lang) {
   const auto& languages = Lasting<Store>().languages;
-  const auto found = languages.find(Code(lang));
-  return found == languages.end() ? nullptr : &found->second;
+  return recomp::FindIn(languages, Code(lang));
 }
 
 std::string Fill(std::string text, const std::vector<std::string>& args) {

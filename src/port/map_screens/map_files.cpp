@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/bytes.h"
 #include "platform/files.h"
 #include "port/game_files.h"
 #include "port/map_screens/map_screens.h"
@@ -26,6 +27,7 @@ namespace {
 namespace fs = std::filesystem;
 using random_map::TemplateInfo;
 using random_map::TemplateSum;
+using recomp::AsBytes;
 using recomp::PathAccess;
 
 constexpr int kFileLayers = 3;  // the overlay, the translation's folder, the game's
@@ -36,10 +38,6 @@ std::optional<std::string> ReadText(const fs::path& file) {
   return std::string(bytes.begin(), bytes.end());
 }
 
-std::span<const uint8_t> BytesOf(std::string_view text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
-}
-
 // The sum of each file as it was shipped. A file that still has it is ours to replace.
 using Sums = std::map<std::string, std::string>;
 
@@ -48,10 +46,10 @@ void Put(const fs::path& folder, const std::string& name, std::string_view text,
   const std::string sum = TemplateSum(text);
   bool current = true;
   if (const std::optional<std::string> there = ReadText(file); !there) {
-    current = random_map::WriteNewFile(file, BytesOf(text), nullptr);
+    current = random_map::WriteNewFile(file, AsBytes(text), nullptr);
   } else if (const std::string its_sum = TemplateSum(*there); its_sum != sum) {
     current = shipped.contains(name) && shipped[name] == its_sum &&
-              random_map::ReplaceFile(file, BytesOf(text), nullptr);
+              random_map::ReplaceFile(file, AsBytes(text), nullptr);
   }
   if (current) shipped[name] = sum;
 }
@@ -79,7 +77,7 @@ void ShipTemplates(const fs::path& folder) {
   if (shipped == recorded) return;
   std::string lines;
   for (const auto& [name, sum] : shipped) lines += name + " " + sum + "\n";
-  random_map::ReplaceFile(record, BytesOf(lines), nullptr);
+  random_map::ReplaceFile(record, AsBytes(lines), nullptr);
 }
 
 // Of two templates with one name the first counts.

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "gfx/present_state.h"
+#include "gfx/sdl.h"
 #include "hle/ddraw/present.h"
 #include "hle/user32/gamepad.h"
 #include "platform/desktop.h"
@@ -160,9 +161,7 @@ void InstallHooks() {
   SetMenuInputHook(OnInput);
   recomp::SetPadEventHook(PadEvent);
   SDL_AddEventWatch(OnWindowEvent, nullptr);
-  SDL_Window** const windows = SDL_GetWindows(nullptr);
-  LogWindowSize("at the start", windows ? windows[0] : nullptr);
-  SDL_free(windows);
+  LogWindowSize("at the start", recomp::gfx::FirstWindow());
 }
 
 // A frame.

@@ -1,6 +1,5 @@
 #include "port/options/filter.h"
 
-#include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <mutex>
@@ -38,12 +37,6 @@ struct Choice {
   std::string current;  // empty until the first change
 };
 
-std::optional<int> Find(std::string_view id) {
-  const auto found = std::ranges::find(kFilterNames, id);
-  if (found == kFilterNames.end()) return std::nullopt;
-  return static_cast<int>(found - kFilterNames.begin());
-}
-
 void Keep(const std::string& id) {
   Choice& choice = Lasting<Choice>();
   const std::lock_guard lock(choice.mu);
@@ -53,7 +46,7 @@ void Keep(const std::string& id) {
 
 // "Scaling 7/7: FSR"
 FontText Announcement(const std::string& id, const random_map::Locale& locale) {
-  const std::optional<int> row = Find(id);
+  const std::optional<int> row = gfx::FilterNamed(id);
   const std::string place = row ? recomp::FormatText(" %d/%d", *row + 1, kFilterCount) : "";
   return locale.Text("Scaling") + FontText{place + ": "} +
          locale.Text(row ? kShownNames[*row] : id.c_str());
@@ -73,7 +66,7 @@ void LoadFilter(const std::string& path) {
     Lasting<Choice>().path = path;
   }
   const std::string saved = ReadWord(path, kLongestFile);
-  if (Find(saved) && !std::getenv(kVariable)) platform::SetVariable(kVariable, saved);
+  if (gfx::FilterNamed(saved) && !std::getenv(kVariable)) platform::SetVariable(kVariable, saved);
   gfx::SetPresentFilterHook(OnFilter);
 }
 
@@ -81,11 +74,11 @@ std::string CurrentFilter() {
   Choice& choice = Lasting<Choice>();
   const std::lock_guard lock(choice.mu);
   if (!choice.current.empty()) return choice.current;
-  return kFilterNames[Find(platform::Variable(kVariable)).value_or(gfx::kBilinear)];
+  return kFilterNames[gfx::FilterNamed(platform::Variable(kVariable)).value_or(gfx::kBilinear)];
 }
 
 void SetFilter(const std::string& id) {
-  if (!Find(id)) return;
+  if (!gfx::FilterNamed(id)) return;
   Keep(id);  // the software device has no filters, and would never report the change
   gfx::RequestPresentFilter(id.c_str());
 }
@@ -95,7 +88,7 @@ std::vector<std::string> FilterIds() {
 }
 
 std::string FilterName(const std::string& id, const std::string& lang) {
-  const std::optional<int> row = Find(id);
+  const std::optional<int> row = gfx::FilterNamed(id);
   return row ? TrIn(lang, kShownNames[*row]) : id;
 }
 

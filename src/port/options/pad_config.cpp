@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "base/format.h"
+#include "gfx/sdl.h"
 #include "hle/user32/gamepad.h"
 #include "port/language/ui_text.h"
 #include "port/small_files.h"
@@ -169,10 +170,9 @@ void ApplyAndSave() {
 
 int ConnectedStyle() {
   int count = 0;
-  SDL_JoystickID* const pads = SDL_GetGamepads(&count);
+  const recomp::gfx::SdlArray<SDL_JoystickID> pads(SDL_GetGamepads(&count));
   const SDL_GamepadType type =
       count > 0 ? SDL_GetGamepadTypeForID(pads[0]) : SDL_GAMEPAD_TYPE_UNKNOWN;
-  SDL_free(pads);
   switch (type) {
     case SDL_GAMEPAD_TYPE_PS3:
     case SDL_GAMEPAD_TYPE_PS4:

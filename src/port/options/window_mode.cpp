@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "gfx/sdl.h"
 #include "hle/user32/display.h"
 #include "platform/host_process.h"
 #include "port/small_files.h"
@@ -27,7 +28,7 @@ const char* ModeName() {
 
 void LogWindows() {
   int count = 0;
-  SDL_Window** const windows = SDL_GetWindows(&count);
+  const recomp::gfx::SdlArray<SDL_Window*> windows(SDL_GetWindows(&count));
   for (int i = 0; i < count; ++i) {
     int x = 0, y = 0, w = 0, h = 0;
     SDL_GetWindowPosition(windows[i], &x, &y);
@@ -36,7 +37,6 @@ void LogWindows() {
     std::fprintf(stderr, "qv: test: window %d: %s, %dx%d at %d,%d, Windowed() %d\n", i,
                  full ? "fullscreen" : "a window", w, h, x, y, recomp::Windowed());
   }
-  SDL_free(windows);
 }
 
 }  // namespace

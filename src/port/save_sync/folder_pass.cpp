@@ -7,6 +7,7 @@
 #include <set>
 
 #include "base/ascii.h"
+#include "base/find_in.h"
 #include "base/format.h"
 #include "hle/kernel32/text.h"
 #include "platform/files.h"
@@ -53,11 +54,6 @@ void List(const fs::path& folder, Files wanted, Listing& listing) {
     SeenFile& listed = listing.emplace(KeyOf(name), *file).first->second;
     if (file->time > listed.time) listed = *file;
   }
-}
-
-const SeenFile* Find(const Listing& listing, const std::string& key) {
-  const auto found = listing.find(key);
-  return found == listing.end() ? nullptr : &found->second;
 }
 
 bool IsNewer(const SeenFile* file, const SeenFile* other) {
@@ -108,14 +104,14 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
     counts.failed += copied == Copied::kFailed;
   };
   for (const std::string& key : keys) {
-    const SeenFile* const local = Find(here, key);
-    const SeenFile* const remote = Find(there, key);
+    const SeenFile* const local = recomp::FindIn(here, key);
+    const SeenFile* const remote = recomp::FindIn(there, key);
     const Way way = WayOf(local, remote, now);
     if (way == Way::kUp) {
       count(remote ? CopyOver(*local, *remote) : CopyAnew(*local, shared / local->path.filename()),
             counts.sent);
     } else if (way == Way::kDown) {
-      const SeenFile* const old = Find(in_games, key);
+      const SeenFile* const old = recomp::FindIn(in_games, key);
       const fs::path name = (local ? local : remote)->path.filename();
       count(old ? CopyOver(*remote, *old) : CopyAnew(*remote, games / name), counts.received);
     }

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
-#include <span>
 #include <string_view>
 
 #include "base/ascii.h"
+#include "base/bytes.h"
 #include "base/digests.h"
 #include "platform/user_folders.h"
 #include "port/install/http.h"
@@ -105,8 +105,7 @@ std::filesystem::path Save(const std::string& name, const std::string& bytes, st
       return exists(symlink_status(path, ignored));
     };
     if (taken()) continue;
-    const std::span contents(reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size());
-    if (random_map::WriteNewFile(path.string(), contents, error)) return path;
+    if (random_map::WriteNewFile(path.string(), recomp::AsBytes(bytes), error)) return path;
     if (!taken()) return {};
   }
 }

@@ -1,7 +1,6 @@
 #include "runtime/images/pe_image.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
@@ -10,6 +9,8 @@
 #include <system_error>
 #include <utility>
 
+#include "base/format.h"
+#include "runtime/images/pe_format.h"
 #include "runtime/images/unwind.h"
 #include "runtime/memory/guest_memory.h"
 #include "runtime/process/log.h"
@@ -18,82 +19,7 @@
 namespace recomp {
 namespace {
 
-// Where the fields stand. Addresses in the file (RVAs) count from the image's base.
-constexpr uint16_t kMzSignature = 0x5A4D;
-constexpr uint64_t kNewHeaderOffset = 60;
-
-// From the signature "PE\0\0".
-constexpr uint32_t kPeSignature = 0x4550;
-constexpr uint64_t kMachine = 4;
-constexpr uint64_t kSectionCount = 6;
-constexpr uint64_t kOptionalHeaderSize = 20;
-constexpr uint64_t kCharacteristics = 22;
-constexpr uint64_t kOptionalHeader = 24;
-
-constexpr uint16_t kMachineI386 = 0x14C;
-constexpr uint16_t kMachineAmd64 = 0x8664;
-constexpr uint16_t kMagicPe32 = 0x10B;
-constexpr uint16_t kMagicPe32Plus = 0x20B;
-constexpr uint16_t kDll = 0x2000;
-
-// From the optional header.
-constexpr uint64_t kEntryPoint = 16;
-constexpr uint64_t kImageBase32 = 28;
-constexpr uint64_t kImageBase64 = 24;
-constexpr uint64_t kSizeOfImage = 56;
-constexpr uint64_t kSizeOfHeaders = 60;
-constexpr uint64_t kStackReserve = 72;
-constexpr uint64_t kDirectories32 = 96;
-constexpr uint64_t kDirectories64 = 112;
-
-enum DirectoryIndex { kExports = 0, kImports = 1, kExceptions = 3, kRelocations = 5, kTls = 9 };
-
-struct SectionHeader {
-  char name[8];
-  uint32_t virtual_size;
-  uint32_t rva;
-  uint32_t raw_size;
-  uint32_t raw_offset;
-  uint32_t unused[3];
-  uint32_t characteristics;
-};
-static_assert(sizeof(SectionHeader) == 40);
-constexpr uint32_t kSectionWritable = 0x80000000;
-
-struct ImportDescriptor {
-  uint32_t lookup_table;  // 0 where the linker wrote the address table only
-  uint32_t unused[2];
-  uint32_t dll_name;
-  uint32_t address_table;
-};
-static_assert(sizeof(ImportDescriptor) == 20);
-
-struct ExportDirectory {
-  uint32_t unused[4];
-  uint32_t first_ordinal;
-  uint32_t function_count;
-  uint32_t name_count;
-  uint32_t functions;
-  uint32_t names;
-  uint32_t name_indices;  // into the functions, in the order of the names
-};
-static_assert(sizeof(ExportDirectory) == 40);
-
-// Then the relocations of one page, 16 bits each.
-struct RelocationBlock {
-  uint32_t page;
-  uint32_t size;  // with this header
-};
-constexpr uint16_t kRelocationPadding = 0;
-constexpr uint16_t kRelocation32 = 3;
-constexpr uint16_t kRelocation64 = 10;
-
-// Of a 64-bit image's exception directory.
-struct FunctionEntry {
-  uint32_t begin;
-  uint32_t end;
-  uint32_t unwind;
-};
+using namespace pe;
 
 // What a sound image never exceeds. Without these bounds a small damaged file, whose tables all
 // point at the same names, could ask for more memory than the host has.
@@ -288,10 +214,8 @@ void Loader::CommitImage() {
   }
   for (gaddr page = RoundDown(start, kGuestPage); page < start + size; page += kGuestPage) {
     if (!memory_.IsCommitted(page)) continue;
-    char text[80];
-    std::snprintf(text, sizeof text, "image range %08llX-%08llX is already in use",
-                  Printable(start), Printable(start + size));
-    throw Refusal{text};
+    throw Refusal{FormatText("image range %08llX-%08llX is already in use", Printable(start),
+                             Printable(start + size))};
   }
   if (!memory_.Commit(start, size, Prot::RW)) throw Refusal{"cannot commit image range"};
 }

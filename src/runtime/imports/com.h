@@ -30,7 +30,10 @@ namespace recomp::com {
 inline constexpr uint32_t kS_OK = 0;
 inline constexpr uint32_t kE_NOTIMPL = 0x80004001;
 inline constexpr uint32_t kE_NOINTERFACE = 0x80004002;
+inline constexpr uint32_t kE_FAIL = 0x80004005;
+inline constexpr uint32_t kCLASS_E_NOAGGREGATION = 0x80040110;
 inline constexpr uint32_t kREGDB_E_CLASSNOTREG = 0x80040154;
+inline constexpr uint32_t kE_OUTOFMEMORY = 0x8007000E;
 inline constexpr uint32_t kE_INVALIDARG = 0x80070057;
 
 struct Object {

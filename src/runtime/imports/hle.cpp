@@ -8,6 +8,7 @@
 #include <mutex>
 #include <utility>
 
+#include "base/find_in.h"
 #include "runtime/imports/data_exports.h"
 #include "runtime/process/environment.h"
 #include "runtime/process/log.h"
@@ -111,8 +112,7 @@ Registrar::Registrar(const char* dll, const char* name, int32_t nargs, Fn fn, bo
 }
 
 const Def* FindHandler(const std::string& dll, const std::string& name) {
-  const auto entry = RegisteredHandlers().find({dll, name});
-  return entry == RegisteredHandlers().end() ? nullptr : &entry->second;
+  return FindIn(RegisteredHandlers(), {dll, name});
 }
 
 const std::map<Key, Def>& Handlers() {

@@ -64,8 +64,8 @@ uint64_t HeapSizeProcess(gaddr address) {
 }
 
 ScopedGuestText::ScopedGuestText(std::string_view text)
-    : address_(MustAllocProcess(text.size() + 1, false)) {
-  PutStr(address_, text);
+    : ScopedHeapBlock(MustAllocProcess(text.size() + 1, false)) {
+  PutStr(address(), text);
 }
 
 }  // namespace recomp

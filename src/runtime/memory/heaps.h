@@ -21,18 +21,24 @@ bool HeapFreeProcess(gaddr address);               // false when no block starts
 gaddr HeapReAllocProcess(gaddr address, uint64_t size);
 uint64_t HeapSizeProcess(gaddr address);
 
-// A text on the process heap, there for a guest callback until the end of the scope.
-class ScopedGuestText {
+// Owns a block of the process heap until the end of the scope; 0 is none.
+class ScopedHeapBlock {
  public:
-  explicit ScopedGuestText(std::string_view text);
-  ~ScopedGuestText() { HeapFreeProcess(address_); }
-  ScopedGuestText(const ScopedGuestText&) = delete;
-  ScopedGuestText& operator=(const ScopedGuestText&) = delete;
+  explicit ScopedHeapBlock(gaddr address) : address_(address) {}
+  ~ScopedHeapBlock() { HeapFreeProcess(address_); }
+  ScopedHeapBlock(const ScopedHeapBlock&) = delete;
+  ScopedHeapBlock& operator=(const ScopedHeapBlock&) = delete;
 
   gaddr address() const { return address_; }
 
  private:
   const gaddr address_;
+};
+
+// Such a block with a text in it, for a guest callback.
+class ScopedGuestText : public ScopedHeapBlock {
+ public:
+  explicit ScopedGuestText(std::string_view text);
 };
 
 // A further heap; null when there is no memory for it.

@@ -29,13 +29,11 @@ int EnvInt(std::string_view name) {
 }
 
 std::string DataDir() {
-  const auto filled = [](const char* name) -> const char* {
-    const char* value = std::getenv(name);
-    return value && *value ? value : nullptr;
-  };
   const std::string id = g_proc ? Game().id : "qv";
-  if (const char* data_home = filled("XDG_DATA_HOME")) return std::string(data_home) + "/" + id;
-  if (const char* home = filled("HOME")) return std::string(home) + "/AppData/Local/" + id;
+  const std::string data_home = platform::Variable("XDG_DATA_HOME");
+  if (!data_home.empty()) return data_home + "/" + id;
+  const std::string home = platform::Variable("HOME");
+  if (!home.empty()) return home + "/AppData/Local/" + id;
   return "/tmp/" + id;
 }
 

@@ -1,0 +1,18 @@
+// The same memory as bytes or as text. Nothing is copied.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+namespace recomp {
+
+inline std::span<const uint8_t> AsBytes(std::string_view text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+
+inline std::string_view AsText(std::span<const uint8_t> bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+}  // namespace recomp
