@@ -3,10 +3,9 @@
 // also copies each shown frame to the X server on the calling thread.
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
 #include <cstring>
-#include <new>
 
+#include "count_allocations.h"
 #include "gfx/d3d_states.h"
 #include "gfx/gpu/matrix.h"
 #include "gfx/gpu/rig.h"
@@ -16,8 +15,6 @@ namespace {
 
 using namespace recomp;
 using gfx::Format;
-
-thread_local int64_t allocations = 0;
 
 constexpr int kW = 800, kH = 600;
 const test::Pixels kNoise = test::Noise(kW * kH, 1);
@@ -42,12 +39,12 @@ void Measure(benchmark::State& state, Frame frame) {
   for (int i = 0; i < 8; ++i) frame(device);
 
   host.submissions = 0;
-  allocations = 0;
+  test::t_allocations = 0;
   for (auto _ : state) frame(device);
   const auto per_frame = [](int64_t n) {
     return benchmark::Counter(double(n), benchmark::Counter::kAvgIterations);
   };
-  state.counters["allocations"] = per_frame(allocations);
+  state.counters["allocations"] = per_frame(test::t_allocations);
   state.counters["submissions"] = per_frame(host.submissions);
 }
 
@@ -123,15 +120,3 @@ void FirstFrame(benchmark::State& state) {
 BENCHMARK(FirstFrame)->Iterations(1)->Unit(benchmark::kMillisecond);
 
 }  // namespace
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++allocations;
-  if (void* memory = std::malloc(size)) return memory;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-  std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, size_t) noexcept {
-  std::free(memory);
-}

@@ -17,7 +17,7 @@ constexpr uint32_t kPiece = 1 << 16;
 
 std::string MakeLargeFile(const GuestFiles& guest) {
   const std::string path = guest.game_dir() / "large";
-  PutFile(path, std::string(kLargeFile, 'x'));
+  PutContents(path, std::string(kLargeFile, 'x'));
   return path;
 }
 
@@ -54,7 +54,7 @@ BENCHMARK(ReadLargeFileInTheGuest)->Unit(benchmark::kMillisecond);
 void OpenInFolderOf(benchmark::State& state) {
   GuestFiles guest;
   for (int64_t i = 0; i < state.range(0); ++i) {
-    PutFile(guest.game_dir() / "Data" / ("File " + std::to_string(i)), "");
+    PutContents(guest.game_dir() / "Data" / ("File " + std::to_string(i)), "");
   }
   // Folders that have just changed are looked at anew.
   std::this_thread::sleep_for(std::chrono::seconds(2));

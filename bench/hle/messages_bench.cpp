@@ -4,30 +4,13 @@
 
 #include <atomic>
 #include <chrono>
-#include <cstdlib>
 #include <thread>
 
+#include "count_allocations.h"
 #include "hle/user32/constants.h"
 #include "hle/user32/host.h"
 #include "hle/user32/made_up_events.h"
 #include "runtime/guest_process.h"
-
-namespace {
-
-thread_local int64_t t_allocations = 0;
-
-}  // namespace
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++t_allocations;
-  return std::malloc(size);
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept {
-  std::free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
-  std::free(block);
-}
 
 namespace recomp::hle::user32 {
 namespace {
@@ -62,9 +45,9 @@ void PeekAtEmptyQueue(benchmark::State& state) {
   Loop loop;
   int64_t allocations = 0;
   for (auto _ : state) {
-    const int64_t before = t_allocations;
+    const int64_t before = test::t_allocations;
     const bool found = loop.guest.Call(loop.peek, loop.message, 0, 0, 0, 1);
-    if (!found) allocations += t_allocations - before;
+    if (!found) allocations += test::t_allocations - before;
   }
   state.counters["allocations"] = static_cast<double>(allocations);
 }

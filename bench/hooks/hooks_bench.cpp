@@ -2,10 +2,9 @@
 // and must not allocate; and what the paint pass and a new pair of side pictures cost.
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
 #include <filesystem>
-#include <new>
 
+#include "count_allocations.h"
 #include "hooks/fake_game.h"
 #include "hooks/screen.h"
 #include "hooks/wings/pictures.h"
@@ -13,22 +12,6 @@
 #include "port/game_art/loader.h"
 #include "port/language/language_in_use.h"
 #include "wait_until.h"
-
-namespace {
-thread_local int64_t t_allocations = 0;
-}
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++t_allocations;
-  if (void* block = std::malloc(size)) return block;
-  throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept {
-  std::free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
-  std::free(block);
-}
 
 namespace recomp::gen {
 namespace {
@@ -78,9 +61,9 @@ void Measure(benchmark::State& state, uint32_t hook, const char* class_name, uin
   game.Window(game.top, {500, 500, 532, 532}, kCursorWindowVtable);
   for (int i = 0; i < 10; ++i) game.Pass(), game.Call(hook);
 
-  const int64_t before = t_allocations;
+  const int64_t before = test::t_allocations;
   for (auto _ : state) game.Call(hook);
-  const auto allocations = static_cast<double>(t_allocations - before);
+  const auto allocations = static_cast<double>(test::t_allocations - before);
   state.counters["allocations"] = allocations;
 }
 BENCHMARK_CAPTURE(Measure, PassOnAdventure, 0x008D0C70, nullptr, 0);

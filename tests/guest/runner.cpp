@@ -6,11 +6,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 #include <string>
 #include <vector>
 
+#include "file_contents.h"
 #include "hle/kernel32/connect.h"
 #include "platform/host_process.h"
 #include "run_command.h"
@@ -69,8 +68,7 @@ struct Record {
 };
 
 std::vector<Record> ReadRecords() {
-  std::ifstream in(GUEST_TESTS, std::ios::binary);
-  const std::string file{std::istreambuf_iterator<char>(in), {}};
+  const std::string file = test::Contents(GUEST_TESTS);
   const auto word = [&](size_t at) {
     uint32_t value;
     std::memcpy(&value, &file.at(at), sizeof value);

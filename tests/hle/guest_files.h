@@ -9,24 +9,21 @@
 #include <string>
 #include <string_view>
 
+#include "file_contents.h"
 #include "runtime/guest_process.h"
 
 namespace recomp {
+
+using test::PutContents;
 
 inline constexpr uint32_t kRead = 0x80000000;
 inline constexpr uint32_t kWrite = 0x40000000;
 inline constexpr uint32_t kNoHandle = 0xFFFFFFFF;
 enum : uint32_t { kCreateNew = 1, kCreateAlways, kOpenExisting, kOpenAlways, kTruncateExisting };
 
-inline void PutFile(const std::filesystem::path& path, std::string_view text) {
-  std::filesystem::create_directories(path.parent_path());
-  std::ofstream(path, std::ios::binary) << text;
-}
-
 // "(none)" when there is no such file.
 inline std::string FileText(const std::filesystem::path& path) {
-  std::ifstream file(path, std::ios::binary);
-  return file ? std::string(std::istreambuf_iterator<char>(file), {}) : "(none)";
+  return std::ifstream(path) ? test::Contents(path) : "(none)";
 }
 
 // Everything below a folder, with contents and times: equal only while nothing there was touched.

@@ -128,7 +128,7 @@ TEST_F(RegistryFunctions, FindAndKeepValues) {
 }
 
 TEST_F(RegistryFunctions, TakeTheFileAsTheOnlySource) {
-  PutFile(file, "[hkcu\\mine]\r\nname\t1\t78\r\n");
+  PutContents(file, "[hkcu\\mine]\r\nname\t1\t78\r\n");
   EXPECT_EQ(Open(kLocalMachine, "software\\game"), kNotFound);
   EXPECT_EQ(Open(kCurrentUser, "mine"), 0u);
   EXPECT_EQ(Query(Rd32(out), "name", 1), 0u);
@@ -137,7 +137,7 @@ TEST_F(RegistryFunctions, TakeTheFileAsTheOnlySource) {
 
 // The registry goes on in memory, and the old file stays whole.
 TEST_F(RegistryFunctions, SurviveAFileThatCannotBeWritten) {
-  PutFile(file, "[hkcu\\mine]\n");
+  PutContents(file, "[hkcu\\mine]\n");
   std::filesystem::permissions(file, std::filesystem::perms::owner_read);
   EXPECT_EQ(Open(kCurrentUser, "mine"), 0u);
   const uint32_t key = Rd32(out);

@@ -5,11 +5,11 @@
 #include <atomic>
 #include <chrono>
 #include <fstream>
-#include <sstream>
 #include <thread>
 #include <vector>
 
 #include "base/ascii.h"
+#include "file_contents.h"
 #include "temp_folder.h"
 
 namespace fs = std::filesystem;
@@ -20,11 +20,7 @@ namespace {
 class Files : public testing::Test {
  protected:
   void Write(const char* name, const std::string& text) { std::ofstream(folder / name) << text; }
-  std::string Read(const char* name) {
-    std::ostringstream text;
-    text << std::ifstream(folder / name).rdbuf();
-    return text.str();
-  }
+  std::string Read(const char* name) { return recomp::test::Contents(folder / name); }
 
   const recomp::test::TempFolder temp;
   const fs::path& folder = temp.path();

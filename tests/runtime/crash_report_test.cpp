@@ -7,13 +7,12 @@
 #include <cstdlib>
 #include <exception>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <future>
-#include <sstream>
 #include <string>
 #include <thread>
 
+#include "file_contents.h"
 #include "platform/host_thread.h"
 #include "platform/virtual_memory.h"
 #include "runtime/guest_process.h"
@@ -36,9 +35,7 @@ std::string TakeReport(const GuestProcess& guest) {
   std::string text;
   int files = 0;
   for (const auto& entry : std::filesystem::directory_iterator(folder)) {
-    std::ostringstream content;
-    content << std::ifstream(entry.path()).rdbuf();
-    text = content.str();
+    text = test::Contents(entry.path());
     ++files;
   }
   EXPECT_EQ(files, 1);

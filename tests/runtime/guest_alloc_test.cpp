@@ -10,6 +10,7 @@
 #include <string>
 #include <vector>
 
+#include "log_of.h"
 #include "runtime/arena.h"
 
 namespace recomp {
@@ -58,9 +59,7 @@ TEST(GuestAllocator, PlacesReservationsOnTheirBoundaries) {
 TEST(GuestAllocator, TellsEverySixtyFourMegabytes) {
   Arena arena;
   const auto log_of = [&](uint64_t size) {
-    testing::internal::CaptureStderr();
-    arena.allocator.Reserve(0, size, false);
-    return testing::internal::GetCapturedStderr();
+    return test::LogOf([&] { arena.allocator.Reserve(0, size, false); });
   };
   EXPECT_EQ(log_of(kMiB), "guest memory: 1 MiB reserved (of 2031)\n");
   EXPECT_EQ(log_of(63 * kMiB), "");

@@ -6,26 +6,11 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
-#include <new>
 
+#include "count_allocations.h"
 #include "gfx/gpu/gpu_device.h"
 #include "gfx/vertex_format.h"
 #include "hle/ddraw/stage.h"
-
-namespace {
-thread_local uint64_t t_allocations = 0;
-}
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++t_allocations;
-  return std::malloc(size);
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept {
-  std::free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
-  std::free(block);
-}
 
 namespace recomp::ddraw {
 namespace {
@@ -74,11 +59,11 @@ void Measure(benchmark::State& state, Prepare prepare, Frame frame) {
   uint64_t submissions = 0, allocations = 0;
   for (auto _ : state) {
     prepare();
-    submissions -= g_host.submissions, allocations -= t_allocations;
+    submissions -= g_host.submissions, allocations -= test::t_allocations;
     const double start = ThreadSeconds();
     frame();
     state.SetIterationTime(ThreadSeconds() - start);
-    submissions += g_host.submissions, allocations += t_allocations;
+    submissions += g_host.submissions, allocations += test::t_allocations;
   }
   state.counters["submissions"] =
       benchmark::Counter(submissions, benchmark::Counter::kAvgIterations);

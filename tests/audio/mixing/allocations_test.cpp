@@ -2,31 +2,15 @@
 // counts what our code allocates; FFmpeg, while it decodes an MP3, goes to the heap its own way.
 #include <gtest/gtest.h>
 
-#include <cstdlib>
 #include <memory>
-#include <new>
 #include <string>
 #include <utility>
 
 #include "audio/decoders.h"
 #include "audio/eax.h"
+#include "count_allocations.h"
 #include "media.h"
 #include "voices.h"
-
-namespace {
-int g_allocations = 0;
-}
-
-[[gnu::noinline]] void* operator new(size_t size) {
-  ++g_allocations;
-  return std::malloc(size);
-}
-[[gnu::noinline]] void operator delete(void* block) noexcept {
-  std::free(block);
-}
-[[gnu::noinline]] void operator delete(void* block, size_t) noexcept {
-  std::free(block);
-}
 
 namespace recomp::audio {
 namespace {
@@ -46,12 +30,12 @@ TEST(Mixer, AllocatesNothingWhileItMixes) {
   stage.Play({}).src = std::move(queue);
 
   Signal out(2 * kChunk);
-  ASSERT_GT(std::exchange(g_allocations, 0), 0);
+  ASSERT_GT(std::exchange(test::t_allocations, 0), 0);
   for (uint32_t chunk = 0; chunk < 60; ++chunk) {
     stage.mixer.SetReverb(0, eax::ToReverb(eax::Preset(chunk), 3));
     stage.mixer.Mix(out.data(), chunk ? kChunk : 1);
   }
-  EXPECT_EQ(g_allocations, 0);
+  EXPECT_EQ(test::t_allocations, 0);
   for (const Voice& voice : stage.voices) EXPECT_EQ(voice.state, Voice::State::Playing);
 }
 

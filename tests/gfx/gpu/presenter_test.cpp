@@ -4,6 +4,7 @@
 
 #include "gfx/present_filter.h"
 #include "gpu_fixture.h"
+#include "log_of.h"
 
 namespace recomp::test {
 namespace {
@@ -49,14 +50,6 @@ class GpuPresenter : public GpuTest {
     device().PresentFront();
     return Shown(before + 1);
   }
-  // What the device says meanwhile.
-  template <class Action>
-  static std::string Log(Action action) {
-    testing::internal::CaptureStderr();
-    action();
-    return testing::internal::GetCapturedStderr();
-  }
-
   SlowHost slow_;
 };
 
@@ -64,7 +57,7 @@ TEST_F(GpuPresenter, TheGameShowsItsOwnFramesUntilAMailboxIsMissing) {
   slow_.mailbox = true;
   Start(16, 16);
   EXPECT_EQ(slow_.mode, SDL_GPU_PRESENTMODE_MAILBOX);
-  EXPECT_EQ(Log([&] { device().ResetSwapChain(16, 16, true); }),
+  EXPECT_EQ(test::LogOf([&] { device().ResetSwapChain(16, 16, true); }),
             "gfx: back buffer 16x16 (vsync)\n");
   EXPECT_EQ(slow_.mode, SDL_GPU_PRESENTMODE_VSYNC);
   Show(kRed);
@@ -100,8 +93,9 @@ TEST_F(GpuPresenter, SlotsFollowTheDisplayAndTheBound) {
   for (const auto& c : cases) {
     slow_.refresh_rate = c.hz;
     device().SetMaxShowRate(c.bound);
-    EXPECT_EQ(Log([&] { Reset(16, 16); }), "warning: gfx: display refresh " + c.said +
-                                               "\ngfx: back buffer 16x16 (mailbox on vsync)\n");
+    EXPECT_EQ(test::LogOf([&] { Reset(16, 16); }),
+              "warning: gfx: display refresh " + c.said +
+                  "\ngfx: back buffer 16x16 (mailbox on vsync)\n");
     const uint64_t start = slow_.now;
     ASSERT_TRUE(ShowOne());
     slow_.now += c.interval + 1000;  // a little late
@@ -124,10 +118,10 @@ TEST_F(GpuPresenter, AFrameWaitsUntilItCanBeSeenAndShowsItsLastContent) {
     slow_.hidden = false;
     EXPECT_TRUE(Shown(before + 1));
   };
-  EXPECT_EQ(Log(show_late),
+  EXPECT_EQ(test::LogOf(show_late),
             "warning: gfx: at 5.1 s a frame waited 94 ms to be shown (no drawable 2 times)\n");
   EXPECT_TRUE(Shows(frame_, kBlue));
-  EXPECT_EQ(Log(show_late), "") << "once a second at most";
+  EXPECT_EQ(test::LogOf(show_late), "") << "once a second at most";
   rig_.device.reset();
   EXPECT_EQ(slow_.drawables, 2) << "a still picture is not shown again";
 }

@@ -52,7 +52,7 @@ TEST(CreateFile, FollowsItsDisposition) {
     GuestFiles guest;
     const fs::path in_game = guest.game_dir() / "Saves/a.sav";
     const fs::path in_overlay = guest.overlay() / "Saves/a.sav";
-    if (test.where != kNowhere) PutFile(test.where == kInGame ? in_game : in_overlay, "old");
+    if (test.where != kNowhere) PutContents(test.where == kInGame ? in_game : in_overlay, "old");
     const auto game = Snapshot(guest.game_dir());
 
     const uint32_t file = guest.Open("saves/A.sav", test.access, test.disposition);
@@ -114,7 +114,7 @@ TEST(OpenFile, KeepsOnePositionForReadsAndWrites) {
 
 TEST(OpenFile, SharesItsPositionWithADuplicate) {
   GuestFiles guest;
-  PutFile(guest.game_dir() / "a", "0123456789");
+  PutContents(guest.game_dir() / "a", "0123456789");
   const uint32_t file = guest.Open("a", kRead, kOpenExisting);
   const uint32_t copy = guest.Alloc(4);
   EXPECT_TRUE(guest.Kernel("DuplicateHandle", 0xFFFFFFFF, file, 0xFFFFFFFF, copy, 0, 0, 2));
@@ -133,7 +133,7 @@ TEST(OpenFile, SharesItsPositionWithADuplicate) {
 TEST(OpenFile, TellsWhatTheHostKnows) {
   GuestFiles guest;
   const fs::path path = guest.game_dir() / "a";
-  PutFile(path, "12345");
+  PutContents(path, "12345");
   const timespec times[] = {{.tv_sec = 1'000'000'000}, {.tv_sec = 1'234'567'890}};
   ASSERT_EQ(::utimensat(AT_FDCWD, path.c_str(), times, 0), 0);
   ASSERT_EQ(::chmod(path.c_str(), 0444), 0);

@@ -68,13 +68,13 @@ TEST(WildcardMatch, TakesStarsAndQuestionMarks) {
 }
 
 TEST_F(Folders, ListTheUnionOfTheirLayers) {
-  PutFile(game / "Maps/a.TXT", "game's");
-  PutFile(game / "Maps/b.txt", "");
-  PutFile(game / "Maps/C.qvc", "");
-  PutFile(game / "Maps/d", "");
-  PutFile(overlay / "MAPS/A.txt", "mine");
+  PutContents(game / "Maps/a.TXT", "game's");
+  PutContents(game / "Maps/b.txt", "");
+  PutContents(game / "Maps/C.qvc", "");
+  PutContents(game / "Maps/d", "");
+  PutContents(overlay / "MAPS/A.txt", "mine");
   SetTranslationFiles(guest.data_dir() / "translation");
-  PutFile(guest.data_dir() / "translation/maps/B.TXT", "");
+  PutContents(guest.data_dir() / "translation/maps/B.TXT", "");
 
   EXPECT_EQ(Find("Maps\\*.txt"), "A.txt B.TXT");
   EXPECT_EQ(Find("maps\\*.*"), ". .. A.txt B.TXT C.qvc d");
@@ -92,14 +92,14 @@ TEST_F(Folders, ListTheUnionOfTheirLayers) {
 
 TEST_F(Folders, ListNamesInOrderWhateverTheirCase) {
   for (const char* name : {"delta", "Alpha", "charlie", "Bravo", "!first"})
-    PutFile(game / name, "");
+    PutContents(game / name, "");
   EXPECT_EQ(Find("*"), ". .. !first Alpha Bravo charlie delta");
 }
 
 TEST_F(Folders, TellTheAttributesOfFiles) {
-  PutFile(game / "read only", "");
+  PutContents(game / "read only", "");
   fs::permissions(game / "read only", fs::perms::owner_read);
-  PutFile(overlay / ".hidden", "12345");
+  PutContents(overlay / ".hidden", "12345");
   fs::create_directories(overlay / "Saves");
   const std::pair<const char*, uint32_t> kCases[] = {
       {"READ ONLY", 0x01}, {".hidden", 0x82}, {"saves", 0x10}, {"C:\\Varnholt", 0x10}};
@@ -121,10 +121,10 @@ TEST_F(Folders, AreMadeAndRemovedInTheOverlayOnly) {
   EXPECT_EQ(Error("RemoveDirectoryA", "new"), 5u) << "it is not empty";
   EXPECT_EQ(Error("RemoveDirectoryW", u"new\\deep"), 0u);
   // What a crash left behind is no file to the guest.
-  PutFile(overlay / "New/game.sav.kestrune-part", "half a g");
+  PutContents(overlay / "New/game.sav.kestrune-part", "half a g");
   EXPECT_EQ(Error("RemoveDirectoryA", "new"), 0u);
   EXPECT_EQ(Error("RemoveDirectoryA", "maps"), 2u);
-  PutFile(overlay / "file", "");
+  PutContents(overlay / "file", "");
   EXPECT_EQ(Error("RemoveDirectoryA", "file"), 3u);
   EXPECT_EQ(Error("DeleteFileA", "file"), 0u);
   fs::create_directories(overlay / "empty");
@@ -133,8 +133,8 @@ TEST_F(Folders, AreMadeAndRemovedInTheOverlayOnly) {
 }
 
 TEST_F(Folders, KeepTheGamesOwnFiles) {
-  PutFile(game / "own", "own");
-  PutFile(overlay / "mine", "mine");
+  PutContents(game / "own", "own");
+  PutContents(overlay / "mine", "mine");
   const auto before = Snapshot(game);
   EXPECT_EQ(Error("DeleteFileA", "own"), 5u);
   EXPECT_EQ(Error("MoveFileA", "own", "new"), 5u);
@@ -147,8 +147,8 @@ TEST_F(Folders, KeepTheGamesOwnFiles) {
 }
 
 TEST_F(Folders, CopyFilesWhole) {
-  PutFile(game / "own", "own");
-  PutFile(overlay / "mine", "mine");
+  PutContents(game / "own", "own");
+  PutContents(overlay / "mine", "mine");
   EXPECT_EQ(Error("CopyFileA", "OWN", "copy", 1), 0u);
   EXPECT_EQ(FileText(overlay / "copy"), "own");
   EXPECT_EQ(Error("CopyFileA", "mine", "copy", 1), 80u);

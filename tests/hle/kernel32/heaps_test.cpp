@@ -103,7 +103,7 @@ TEST_F(SharedMemory, IsOneBlockForAllViews) {
 }
 
 TEST_F(SharedMemory, HasNoViewsOfFiles) {
-  PutFile(guest.game_dir() / "a", "12345");
+  PutContents(guest.game_dir() / "a", "12345");
   const uint32_t file = guest.Open("a", kRead, kOpenExisting);
   const uint32_t mapping = Create(file, 0, nullptr);
   EXPECT_NE(mapping, 0u);

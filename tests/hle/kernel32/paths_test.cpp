@@ -31,7 +31,7 @@ TEST(GuestPaths, AreMadeAbsoluteAsWindowsDoes) {
   EXPECT_TRUE(guest.Kernel("SetCurrentDirectoryA", R"(C:\Varnholt\Maps\)"));
   for (const auto& [path, absolute] : kCases) EXPECT_EQ(AbsGuest(path), absolute) << path;
 
-  PutFile(guest.game_dir() / "file", "");
+  PutContents(guest.game_dir() / "file", "");
   EXPECT_FALSE(guest.Kernel("SetCurrentDirectoryA", R"(C:\Varnholt\file)"));
   EXPECT_EQ(guest.error(), 3u);
   EXPECT_TRUE(guest.Kernel("SetCurrentDirectoryA", R"(C:\Varnholt)"));
@@ -55,11 +55,11 @@ TEST(GuestPaths, FindTheStrongestLayer) {
   const fs::path game = guest.game_dir();
   const fs::path translation = guest.data_dir() / "translation";
   SetTranslationFiles(translation);
-  PutFile(game / "Data/varnholt.QVR", "game");
+  PutContents(game / "Data/varnholt.QVR", "game");
   EXPECT_EQ(guest.Load(R"(c:\varnholt\DATA\Varnholt.qvr)"), "game");
-  PutFile(translation / "DATA/Varnholt.qvr", "translation");
+  PutContents(translation / "DATA/Varnholt.qvr", "translation");
   EXPECT_EQ(guest.Load(R"(c:\varnholt\DATA\Varnholt.qvr)"), "translation");
-  PutFile(guest.overlay() / "data/VARNHOLT.qvr", "overlay");
+  PutContents(guest.overlay() / "data/VARNHOLT.qvr", "overlay");
   EXPECT_EQ(guest.Load(R"(c:\varnholt\DATA\Varnholt.qvr)"), "overlay");
   EXPECT_TRUE(guest.Kernel("DeleteFileA", "data/varnholt.qvr"));
   EXPECT_EQ(guest.Load(R"(c:\varnholt\DATA\Varnholt.qvr)"), "translation");
@@ -69,7 +69,7 @@ TEST(GuestPaths, FindTheStrongestLayer) {
 
 TEST(GuestPaths, KeepAccentsOnTheHost) {
   GuestFiles guest;
-  PutFile(guest.game_dir() / "Größe.sav", "size");
+  PutContents(guest.game_dir() / "Größe.sav", "size");
   EXPECT_EQ(guest.Load("GR\xF6\xDF"
                        "E.SAV"),
             "size");
@@ -91,7 +91,7 @@ TEST(GuestPaths, ReachFilesWhoseNamesTheGuestCannotSpell) {
   const uint32_t found = guest.Alloc(320);
   for (const char* name : {"Łódź.sav", "M\x81hle.sav"}) {
     const fs::path file = guest.overlay() / name;
-    PutFile(file, "old");
+    PutContents(file, "old");
     guest.Kernel("FindClose", guest.Kernel("FindFirstFileA", "*.sav", found));
     const std::string listed = GStr(found + 44);
     EXPECT_EQ(guest.Load(listed), "old") << listed;
@@ -105,10 +105,10 @@ TEST(GuestPaths, ReachFilesWhoseNamesTheGuestCannotSpell) {
 // Whatever the guest writes stays in the data folder, and the game's folder stays as it is.
 TEST(GuestPaths, LeadNowhereElse) {
   GuestFiles guest;
-  PutFile(guest.game_dir() / "Data/a.txt", "original");
+  PutContents(guest.game_dir() / "Data/a.txt", "original");
   const auto game = Snapshot(guest.game_dir());
   const fs::path outside = guest.data_dir().parent_path().parent_path();
-  PutFile(outside / "victim", "untouched");
+  PutContents(outside / "victim", "untouched");
   const std::string kPaths[] = {
       R"(..\..\..\victim)",
       R"(C:\Varnholt\..\..\..\..\victim)",
@@ -152,7 +152,7 @@ TEST(TemporaryFiles, HaveNamesOfTheirOwn) {
   EXPECT_EQ(guest.Kernel("GetTempPathA", 300, name), 8u);
   EXPECT_EQ(GStr(name), R"(C:\TEMP\)");
   // Left behind by an earlier run.
-  PutFile(guest.data_dir() / "drive_c/TEMP/abc2.TMP", "old");
+  PutContents(guest.data_dir() / "drive_c/TEMP/abc2.TMP", "old");
   EXPECT_EQ(guest.Kernel("GetTempFileNameA", R"(C:\TEMP)", "abcd", 0, name), 1u);
   EXPECT_EQ(GStr(name), R"(C:\TEMP\abc1.TMP)");
   EXPECT_EQ(guest.Kernel("GetTempFileNameA", R"(C:\TEMP)", "abcd", 0, name), 3u);

@@ -47,7 +47,7 @@ TEST_F(Saving, LeavesTheOldGameUntilTheNewOneIsClosed) {
 }
 
 TEST_F(Saving, ReadsBackANewVersionOfTheGamesOwnFile) {
-  PutFile(guest.game_dir() / "game.sav", "old");
+  PutContents(guest.game_dir() / "game.sav", "old");
   const uint32_t file = guest.Open("game.sav", kWrite, kCreateAlways);
   EXPECT_TRUE(guest.Write(file, "new"));
   EXPECT_EQ(guest.Load("GAME.sav"), "new");
@@ -99,7 +99,7 @@ TEST_F(Saving, CompletesAFileThatEndsBeforeWhatFailed) {
 // To change one of the game's own files, the guest gets a copy. A cut one would hide the file.
 TEST_F(Saving, RefusesToChangeAFileThatTheDiskCannotCopy) {
   const std::string large(5000, 'o');
-  PutFile(guest.game_dir() / "large", large);
+  PutContents(guest.game_dir() / "large", large);
   const FullDisk disk(4096);
   EXPECT_EQ(guest.Open("large", kWrite, kOpenAlways), kNoHandle);
   EXPECT_EQ(guest.error(), 112u);
@@ -216,7 +216,7 @@ TEST_F(Saving, MovesGamesToAFolderOnAnotherDisk) {
 
 TEST_F(Saving, WritesToTheFileThatALinkNames) {
   const fs::path shared = guest.data_dir() / "shared.sav";
-  PutFile(shared, "old");
+  PutContents(shared, "old");
   fs::create_directories(guest.overlay());
   fs::create_symlink(shared, saved());
   EXPECT_TRUE(guest.Save("game.sav", "new"));

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "audio/mixer.h"
+#include "log_of.h"
 #include "media.h"
 #include "runtime/guest_process.h"
 
@@ -15,14 +16,6 @@ namespace recomp::test {
 
 inline constexpr uint32_t kFree = 1, kDone = 2, kPlaying = 4, kStopped = 8;
 inline constexpr uint32_t kFast2D = 0x3D0001, kEax1 = 0x3D0002, kEax2 = 0x3D0003, kEax3 = 0x3D0004;
-
-// What is logged while the action runs.
-template <class Action>
-std::string LogOf(Action action) {
-  testing::internal::CaptureStderr();
-  action();
-  return testing::internal::GetCapturedStderr();
-}
 
 class GuestMiles : public GuestProcess {
  public:

@@ -19,12 +19,14 @@
 #include "hle/user32/host.h"
 #include "hle/user32/made_up_events.h"
 #include "hle/user32/messages.h"
+#include "log_of.h"
 #include "runtime/guest_process.h"
 #include "runtime/process/process.h"
 #include "wait_until.h"
 
 namespace recomp::hle::user32 {
 
+using test::LogOf;
 using test::WaitUntil;
 
 struct Seen {
@@ -39,12 +41,6 @@ using Messages = std::vector<Seen>;
 
 inline constexpr uint32_t kPopup = 0x80000000;
 inline constexpr uint32_t kFramed = kWsCaption | kWsThickFrame;
-
-inline std::string LogOf(const std::function<void()>& action) {
-  testing::internal::CaptureStderr();
-  action();
-  return testing::internal::GetCapturedStderr();
-}
 
 class Windows : public testing::Test {
  protected:

@@ -1,6 +1,6 @@
 """Writes a small English game and translations of it.
 
-usage: make_packs.py FOLDER    (with tools/ and tests/game_data/ on the module path)
+usage: make_packs.py FOLDER    (with tools/ and sample/data/ on the module path)
 
 FOLDER/game is the game, FOLDER/NAME.qvp a pack, FOLDER/NAME/RESOURCE what the game reads with it.
 """

@@ -1,15 +1,14 @@
 // The screens in every language, with the sample title's art and with its text font alone. With
 // QV_SHOT_DIR set, the pictures are written there to be looked at.
-#include <SDL3/SDL_surface.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
 #include <set>
 
-#include "platform/host_process.h"
 #include "port/game_art/loader.h"
 #include "port/language/game_archives.h"
 #include "port/map_screens/list_buttons.h"
+#include "port/shots.h"
 #include "runtime/guest_process.h"
 #include "test_look.h"
 #include "wait_until.h"
@@ -38,14 +37,8 @@ class SampleArtTest : public testing::TestWithParam<std::string> {
     look.catalog = &GameCatalog();
   }
 
-  void Save(Image image, const std::string& name) const {
-    const std::string folder = recomp::platform::Variable("QV_SHOT_DIR");
-    if (folder.empty()) return;
-    SDL_Surface* const surface = SDL_CreateSurfaceFrom(image.w, image.h, SDL_PIXELFORMAT_ARGB8888,
-                                                       image.argb.data(), image.w * 4);
-    const char* const art = look.heroes ? "-art-" : "-plain-";
-    SDL_SaveBMP(surface, (folder + "/" + GetParam() + art + name + ".bmp").c_str());
-    SDL_DestroySurface(surface);
+  void Save(const Image& image, const std::string& name) const {
+    qv::test::SaveShot(image, GetParam() + std::string(look.heroes ? "-art-" : "-plain-") + name);
   }
 
   // From the label `first` on, as a list covers those before it.

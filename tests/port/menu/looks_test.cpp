@@ -4,6 +4,7 @@
 
 #include "menu_fixture.h"
 #include "port/language/languages.h"
+#include "port/shots.h"
 
 namespace qv::menu {
 namespace {
@@ -23,14 +24,8 @@ using Game = std::pair<std::string, bool>;
 
 class LooksTest : public MenuFixture, public testing::WithParamInterface<Game> {
  protected:
-  void Save(app_ui::Picture picture, const std::string& name) const {
-    const std::string folder = recomp::platform::Variable("QV_SHOT_DIR");
-    if (folder.empty()) return;
-    SDL_Surface* const surface = SDL_CreateSurfaceFrom(
-        picture.w, picture.h, SDL_PIXELFORMAT_ARGB8888, picture.argb.data(), picture.w * 4);
-    const std::string game = GetParam().second ? GetParam().first : "none";
-    SDL_SaveBMP(surface, (folder + "/" + game + "-" + name + ".bmp").c_str());
-    SDL_DestroySurface(surface);
+  void Save(const app_ui::Picture& picture, const std::string& name) const {
+    qv::test::SaveShot(picture, (GetParam().second ? GetParam().first : "none") + "-" + name);
   }
 
   void CheckLabels(const Ui::Layout& layout, const Rect& inside, size_t first) {

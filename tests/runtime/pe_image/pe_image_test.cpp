@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
-#include <fstream>
 #include <initializer_list>
 #include <iterator>
 #include <random>
@@ -12,6 +11,7 @@
 #include <string_view>
 #include <vector>
 
+#include "file_contents.h"
 #include "run_command.h"
 #include "runtime/memory/guest_memory.h"
 #include "runtime/pe_builder.h"
@@ -337,10 +337,8 @@ TEST_F(PeImageTest, TellsWhyAFileIsRefused) {
 // over the file's bytes. pe_image_fuzz.cpp looks for longer.
 TEST_F(PeImageTest, SurvivesDamagedFiles) {
   constexpr int kRounds = 500;
-  std::ifstream linked(LINKED_EXE, std::ios::binary);
-  const std::string sound[] = {
-      FullProgram(false).Build(), FullProgram(true).Build(),
-      std::string(std::istreambuf_iterator<char>(linked), std::istreambuf_iterator<char>())};
+  const std::string sound[] = {FullProgram(false).Build(), FullProgram(true).Build(),
+                               test::Contents(LINKED_EXE)};
   constexpr uint32_t kValues[] = {0,          1,          0x7F,       0xFFFF,
                                   0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
 
