@@ -81,6 +81,8 @@ class Display {
     }
   }
 
+  void SignalWindowManager(int signal) { window_manager_->Signal(signal); }
+
   // What the screen shows. To wait for a few pixels, ask for those: that copies nothing.
   Screenshot Capture() const {
     Screenshot shot{w_, h_, std::vector<uint32_t>(static_cast<size_t>(w_) * h_)};

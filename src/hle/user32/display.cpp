@@ -1,5 +1,6 @@
 #include "hle/user32/display.h"
 
+#include <SDL3/SDL_timer.h>
 #include <SDL3/SDL_video.h>
 
 #include <algorithm>
@@ -22,6 +23,8 @@ namespace recomp::hle::user32 {
 namespace {
 
 using Fullscreen = GameConfig::Fullscreen;
+
+constexpr uint64_t kSlowestAnswerMs = 5000;  // of a window manager
 
 enum class Choice { kNone, kFullScreen, kWindowed };
 std::atomic<Choice> g_windowed = Choice::kNone;  // the player's
@@ -210,6 +213,7 @@ void UpdateFullscreen(uint32_t hwnd) {
                     (has_mode || CoversScreen(*window, DisplaySize()));
   const Size screen = has_mode ? window->mode : DisplaySize();
   if (want && was && screen == window->fullscreen_for) return;
+  if (was && !want) window->late_fullscreen_until_ms = SDL_GetTicks() + kSlowestAnswerMs;
   window->fullscreen = want;
   window->fullscreen_for = screen;
   const Size picture = window->PictureSize();
@@ -218,6 +222,19 @@ void UpdateFullscreen(uint32_t hwnd) {
   CallWithHostWindow(hwnd, [=](SDL_Window* host) {
     if (want) return EnterFullscreen(host, hwnd, screen);
     was ? LeaveFullscreen(host, picture) : MakeResizable(host, picture);
+  });
+}
+
+// SDL drops a request to leave the full screen while the one to enter it is still unanswered.
+void UndoLateFullscreen(uint32_t hwnd) {
+  std::unique_lock lock(g_mu);
+  const Window* const window = Win(hwnd);
+  if (!window || window->fullscreen || SDL_GetTicks() >= window->late_fullscreen_until_ms) return;
+  const Size picture = window->PictureSize();
+  lock.unlock();
+
+  CallWithHostWindow(hwnd, [picture](SDL_Window* host) {
+    if (SDL_GetWindowFlags(host) & SDL_WINDOW_FULLSCREEN) LeaveFullscreen(host, picture);
   });
 }
 

@@ -65,6 +65,7 @@ void HandleWindowEvent(const SDL_WindowEvent& event) {
   if (event.type == SDL_EVENT_WINDOW_MOUSE_LEAVE) g_pointer_inside = false;
   if (!hwnd) return;
   if (event.type == SDL_EVENT_WINDOW_FOCUS_LOST) return LoseFocus(hwnd);
+  if (event.type == SDL_EVENT_WINDOW_ENTER_FULLSCREEN) return UndoLateFullscreen(hwnd);
   if (event.type == SDL_EVENT_WINDOW_FOCUS_GAINED) {
     AttachClip();
     return ActivateApp(hwnd, true);

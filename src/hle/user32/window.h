@@ -38,7 +38,8 @@ struct Window : Placement {
   bool host_minimized = false;
   Size mode;  // the display mode that the game chose; width 0 for none
   bool fullscreen = false;
-  Size fullscreen_for;  // the screen size for which that was decided
+  Size fullscreen_for;                    // the screen size for which that was decided
+  uint64_t late_fullscreen_until_ms = 0;  // till then the host may still grant what we took back
 
   // Painting, in client pixels.
   bool paint = false;  // WM_PAINT is due, for `inv`
@@ -91,6 +92,7 @@ void Invalidate(Window& window, const std::optional<Rect>& rect = std::nullopt);
 
 // display.cpp: makes the host's window full screen or not, as the guest's now asks for.
 void UpdateFullscreen(uint32_t hwnd);
+void UndoLateFullscreen(uint32_t hwnd);  // when the host has made the window full screen
 void ResizeHostWindow(uint32_t hwnd, Size pixels);
 
 }  // namespace recomp::hle::user32

@@ -1,5 +1,6 @@
 // As a player would try it: on an X server with a window manager, with real keys and clicks.
 #include <algorithm>
+#include <cstdlib>
 
 #include "base/format.h"
 #include "display.h"
@@ -44,7 +45,7 @@ class Player : public Windows {
       if (m.msg == kWmDestroy) User("PostQuitMessage", 0);
       return std::nullopt;
     };
-    ASSERT_TRUE(PlayUntil([&] { return User("GetActiveWindow") == hwnd && Shown() == kFrame; }));
+    ASSERT_TRUE(PlayUntil([&] { return User("GetActiveWindow") == hwnd && ShowsAllAt(kFrame); }));
   }
 
   void TearDown() override {
@@ -98,6 +99,29 @@ class Player : public Windows {
   Point SeenAt(int x, int y) const {
     return {static_cast<int>(screen.Rgb(x, y) >> 16),
             static_cast<int>(screen.Rgb(x, y) >> 8 & 0xFF)};
+  }
+
+  // The size alone does not tell: a window that has just shrunk is full of a part of the old
+  // picture.
+  bool ShowsAllAt(Size size) {
+    if (Shown() != size) return false;
+    for (int y = 0; y < size.h; ++y) {
+      const int x = y * size.w / size.h;
+      const Point seen = SeenAt(picture.left + x, picture.top + y);
+      if (std::abs(seen.x - x * kFrame.w / size.w) > 1) return false;
+      if (std::abs(seen.y - y * kFrame.h / size.h) > 1) return false;
+    }
+    return true;
+  }
+
+  // The window manager takes requests in their order. Twice, as its answers may lead to new ones.
+  void LetTheWindowManagerCatchUp() {
+    for (const int desktops : {2, 1}) {
+      test::RunCommand(FormatText("xdotool set_num_desktops %d", desktops));
+      const std::string done = FormatText("test $(xdotool get_num_desktops) = %d", desktops);
+      ASSERT_TRUE(WaitUntil([&] { return test::RunCommand(done).exit_code == 0; }));
+      PlayUntil([] { return true; });
+    }
   }
 
   void ExpectClicksToLand() {
@@ -176,13 +200,26 @@ TEST_P(PlayerWithDevice, FiftySwitchesLoseNeitherThePictureNorThePointer) {
     SetWindowed(windowed);
     if (i % 10 > 5) continue;  // an impatient player
     ASSERT_TRUE(PlayUntil([&] {
-      return Shown() == (windowed ? kFrame : Size{800, 600});
+      return ShowsAllAt(windowed ? kFrame : Size{800, 600});
     })) << i
         << ": " << picture.width() << "x" << picture.height();
     EXPECT_EQ(Windowed(), windowed);
     EXPECT_FALSE(SDL_CursorVisible());
   }
+  LetTheWindowManagerCatchUp();
+  ASSERT_TRUE(PlayUntil([&] { return ShowsAllAt(kFrame); }));
   ExpectClicksToLand();
+}
+
+TEST_F(Player, ASwitchTakenBackBeforeTheWindowManagerAnswersEndsInAWindow) {
+  display.SignalWindowManager(SIGSTOP);
+  SetWindowed(false);
+  SetWindowed(true);
+  display.SignalWindowManager(SIGCONT);
+  LetTheWindowManagerCatchUp();
+  EXPECT_TRUE(PlayUntil([&] {
+    return !(SDL_GetWindowFlags(SdlWindowFor(hwnd)) & SDL_WINDOW_FULLSCREEN) && ShowsAllAt(kFrame);
+  }));
 }
 
 TEST_F(Player, ClosingTheWindowEndsTheGame) {
