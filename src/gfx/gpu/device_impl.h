@@ -2,6 +2,7 @@
 // holds it. Operations are recorded into a batch, and reach the GPU when that is flushed.
 #pragma once
 
+#include <SDL3/SDL_events.h>
 #include <SDL3/SDL_gpu.h>
 
 #include <array>
@@ -102,12 +103,17 @@ class GpuDevice final : public Device {
   // ---- setup.cpp
   SDL_Window* const window_;
   GpuHost& host_;
-  std::recursive_mutex mu_;   // held by every operation for its whole length
+  std::recursive_mutex mu_;  // held by every operation for its whole length
+  // Taken last. While it acquires a texture SDL may rebuild the swap chain of a resized window, and
+  // uses the queue for that without a lock: no other thread may submit meanwhile. SDL itself
+  // submits whenever it makes a texture, which it may also do to cycle one.
+  // Nor may another wait for a fence: that takes two of SDL's locks in the opposite order.
+  mutable std::mutex queue_mu_;
   Owned<SDL_GPUDevice> dev_;  // before all that is made from it
   Owned<SDL_Window> claim_;
   template <class T>
   Owned<T> Own(T* object) const {
-    return Owned<T>(object, {dev_.get()});
+    return Owned<T>(object, {dev_.get(), &queue_mu_});
   }
 
   // ---- textures.cpp
@@ -224,10 +230,6 @@ class GpuDevice final : public Device {
   Rect Shelve(const Image& image, int border);
 
   // ---- flush.cpp
-  // Taken last. While it acquires a texture SDL may rebuild the swap chain of a resized window, and
-  // uses the queue for that without a lock: no other thread may submit meanwhile. SDL itself
-  // submits whenever it makes a texture, which it may also do to cycle one.
-  std::mutex queue_mu_;
   Batch batch_;
   Sized<SDL_GPUTransferBuffer> upload_tb_;
   Sized<SDL_GPUBuffer> vbuf_, ibuf_;
@@ -292,6 +294,9 @@ class GpuDevice final : public Device {
   // Taken before mu_. Rebuilding the swap chain while one of its textures is acquired hangs the
   // submission of that one.
   std::mutex swap_chain_mu_;
+  SDL_GPUPresentMode present_mode_ = SDL_GPU_PRESENTMODE_VSYNC;
+  uint32_t drawable_w_ = 0, drawable_h_ = 0;  // of the last one; 0 after a reset
+  std::atomic<SDL_Point> exposed_size_{};     // the window's, if exposed since the last frame
   int max_show_hz_ = 0;
   uint64_t refresh_ns_ = 0, next_show_ns_ = 0;
   std::thread presenter_;
@@ -303,6 +308,8 @@ class GpuDevice final : public Device {
 
   Texture CreateColor(int w, int h);
   void EmulateMailbox();
+  static bool NoteExposure(void* device, SDL_Event* event);
+  GpuHost::Drawable AcquireDrawable(SDL_GPUCommandBuffer* commands);
   void HandOver();
   void Show(SDL_GPUCommandBuffer* commands);
   void PresentLoop();

@@ -4,12 +4,14 @@
 #include <SDL3/SDL_gpu.h>
 
 #include <memory>
+#include <mutex>
 
 namespace recomp::gfx::gpu {
 
 // SDL keeps an object until the GPU has done with it, but only for work that it has been told of.
 struct Release {
   SDL_GPUDevice* device = nullptr;
+  std::mutex* queue_mu = nullptr;
 
   void operator()(SDL_GPUDevice* it) const { SDL_DestroyGPUDevice(it); }
   void operator()(SDL_Window* claimed) const { SDL_ReleaseWindowFromGPUDevice(device, claimed); }
@@ -22,6 +24,7 @@ struct Release {
 
   // Waits: SDL would hand the fence out again while the GPU has yet to signal it.
   void operator()(SDL_GPUFence* it) const {
+    const std::lock_guard lock(*queue_mu);
     SDL_WaitForGPUFences(device, true, &it, 1);
     SDL_ReleaseGPUFence(device, it);
   }

@@ -19,6 +19,7 @@ bool GpuDevice::Init() {
     return false;
   }
   claim_ = Own(window_);
+  SDL_AddEventWatch(NoteExposure, this);
 
   vs_ = CreateShader(kFfVert);
   fs_ = CreateShader(kFfFrag);
@@ -46,6 +47,7 @@ bool GpuDevice::Init() {
 }
 
 GpuDevice::~GpuDevice() {
+  SDL_RemoveEventWatch(NoteExposure, this);
   StopPresenter();
   if (dev_) SDL_WaitForGPUIdle(dev_.get());
 }

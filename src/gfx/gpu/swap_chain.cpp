@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <utility>
 
 #include "gfx/gpu/device_impl.h"
 #include "runtime/process/log.h"
@@ -41,8 +42,9 @@ void GpuDevice::ResetSwapChain(int w, int h, bool vsync) {
 
   const bool mailbox = !vsync && host_.OffersMailbox(dev_.get(), window_);
   if (!vsync && !mailbox) EmulateMailbox();
-  host_.SetPresentMode(dev_.get(), window_,
-                       mailbox ? SDL_GPU_PRESENTMODE_MAILBOX : SDL_GPU_PRESENTMODE_VSYNC);
+  present_mode_ = mailbox ? SDL_GPU_PRESENTMODE_MAILBOX : SDL_GPU_PRESENTMODE_VSYNC;
+  host_.SetPresentMode(dev_.get(), window_, present_mode_);
+  drawable_w_ = drawable_h_ = 0;
 
   SDL_GPUCommandBuffer* commands = Commands();
   for (SDL_GPUTexture* picture : {backbuffer_.get(), front_.get()}) {
@@ -104,11 +106,36 @@ void GpuDevice::Present() {
   Submit(commands);
 }
 
+bool GpuDevice::NoteExposure(void* device, SDL_Event* event) {
+  if (event->type != SDL_EVENT_WINDOW_EXPOSED) return true;
+  GpuDevice& self = *static_cast<GpuDevice*>(device);
+  if (SDL_Point size; SDL_GetWindowFromEvent(event) == self.window_ &&
+                      SDL_GetWindowSizeInPixels(self.window_, &size.x, &size.y)) {
+    self.exposed_size_ = size;
+  }
+  return true;
+}
+
+// SDL rebuilds the swap chain once, when it hears of a new size. An X11 window manager may announce
+// that before it sizes the window: then the swap chain gets the old size again, and not every
+// driver complains. The exposure comes after the real change.
+GpuHost::Drawable GpuDevice::AcquireDrawable(SDL_GPUCommandBuffer* commands) {
+  const SDL_Point exposed = exposed_size_.exchange({});
+  const bool fits =
+      std::cmp_equal(exposed.x, drawable_w_) && std::cmp_equal(exposed.y, drawable_h_);
+  if (exposed.x != 0 && !fits)
+    host_.SetPresentMode(dev_.get(), window_, present_mode_);  // rebuilds
+  const GpuHost::Drawable drawable = host_.WaitForDrawable(commands, window_);
+  drawable_w_ = drawable.w;
+  drawable_h_ = drawable.h;
+  return drawable;
+}
+
 // A frame that cannot be shown now is dropped.
 void GpuDevice::Show(SDL_GPUCommandBuffer* commands) {
   if (presenter_.joinable()) return HandOver();
   if (!host_.CanBeSeen(window_)) return;
-  const GpuHost::Drawable drawable = host_.WaitForDrawable(commands, window_);
+  const GpuHost::Drawable drawable = AcquireDrawable(commands);
   if (drawable.texture) DrawFrame(commands, drawable);
 }
 
@@ -158,7 +185,7 @@ bool GpuDevice::ShowHandedOver() {
   if (!commands) return false;
   host_.WaitForDisplay(dev_.get(), window_);
   std::unique_lock queue_lock(queue_mu_);
-  const GpuHost::Drawable drawable = host_.WaitForDrawable(commands, window_);
+  const GpuHost::Drawable drawable = AcquireDrawable(commands);
   queue_lock.unlock();
 
   // Up to the end of the submission: after one that presents, SDL may move textures to compact its
