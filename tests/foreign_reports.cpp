@@ -11,8 +11,10 @@ extern "C" const char* __lsan_default_suppressions() {
 
 // These libraries are not instrumented, so the ways in which their threads wait cannot be seen.
 // SDL takes its locks for framebuffers and for disposal in both orders, but the GPU device's own
-// locks let only one thread at a time get there.
+// locks let only one thread at a time get there. So it does with those for memory and for disposal,
+// both times under its own lock for submissions.
 extern "C" const char* __tsan_default_suppressions() {
   return "race:libvulkan_lvp\ndeadlock:libvulkan_lvp\nrace:libLLVM\nrace:swrast_dri\n"
-         "deadlock:VULKAN_INTERNAL_FramebufferHashDestroy\n";
+         "deadlock:VULKAN_INTERNAL_FramebufferHashDestroy\n"
+         "deadlock:VULKAN_INTERNAL_RemoveMemoryUsedRegion\n";
 }

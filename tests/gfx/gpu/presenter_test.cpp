@@ -13,7 +13,8 @@ namespace {
 struct SlowHost : ChosenHost {
   std::atomic<uint64_t> now = 5'000'000'000;
   std::atomic<int> refusals = 0, waiting = 0, acquisitions = 0;
-  std::mutex display, acquiring;
+  std::mutex display;                    // whoever holds it keeps the presenter waiting
+  std::atomic<bool> rebuilding = false;  // keeps it inside the acquisition
 
   uint64_t NowNs() override { return now; }
   void SleepUntilNs(uint64_t deadline) override { now = std::max(now.load(), deadline); }
@@ -24,7 +25,7 @@ struct SlowHost : ChosenHost {
   Drawable WaitForDrawable(SDL_GPUCommandBuffer* commands, SDL_Window* window) override {
     if (refusals > 0) return --refusals, Drawable{};
     ++acquisitions;
-    const std::lock_guard lock(acquiring);
+    WaitUntil([this] { return !rebuilding; });
     return ChosenHost::WaitForDrawable(commands, window);
   }
   void WaitForDisplay(SDL_GPUDevice* device, SDL_Window* window) override {
@@ -143,12 +144,12 @@ TEST_F(GpuPresenter, TheGameDrawsOnWhileThePresenterWaitsButAResetWaitsToo) {
 // SDL submits work of its own for a new texture, and may be rebuilding the swap chain just then.
 TEST_F(GpuPresenter, NoTextureIsMadeWhileThePresenterAcquires) {
   Start(16, 16);
-  std::unique_lock rebuilding(slow_.acquiring);
+  slow_.rebuilding = true;
   Show(kRed);
   ASSERT_TRUE(WaitUntil([&] { return slow_.acquisitions == 1; }));
   auto made = std::async(std::launch::async, [&] { return Texture({kBlue}, 1); });
   EXPECT_EQ(made.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
-  rebuilding.unlock();
+  slow_.rebuilding = false;
   EXPECT_NE(made.get(), 0u);
 }
 
