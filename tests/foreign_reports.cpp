@@ -15,6 +15,7 @@ extern "C" const char* __lsan_default_suppressions() {
 // both times under its own lock for submissions.
 extern "C" const char* __tsan_default_suppressions() {
   return "race:libvulkan_lvp\ndeadlock:libvulkan_lvp\nrace:libLLVM\nrace:swrast_dri\n"
+         "race:libVkLayer_khronos_validation\n"
          "deadlock:VULKAN_INTERNAL_FramebufferHashDestroy\n"
          "deadlock:VULKAN_INTERNAL_RemoveMemoryUsedRegion\n";
 }
