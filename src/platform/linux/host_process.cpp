@@ -60,7 +60,7 @@ void RedirectOutput(const std::string& file) {
   const int log = ::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0644);
   if (log < 0) return;
   std::fflush(stdout);
-  std::setvbuf(stdout, nullptr, _IOLBF, 0);  // the two streams' lines stay in their order
+  std::setvbuf(stdout, nullptr, _IONBF, 0);  // the two streams' lines stay in their order
   // A program that was started with standard error closed may have got that very number.
   if (log != STDERR_FILENO) g_terminal = ::fcntl(STDERR_FILENO, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
   ::dup2(log, STDOUT_FILENO);
