@@ -111,6 +111,11 @@ TEST_P(Drawing, A2dChangeIsShownUnlessA3dFrameHasJustBeen) {
   Start();
   Fill(primary, {}, kGreen);
   ASSERT_TRUE(Shows(5, 5, 0x00FF00));
+  // A new window's exposure has its picture shown again. That must be over by the time of the flip.
+  SDL_PumpEvents();
+  SDL_FlushEvents(SDL_EVENT_WINDOW_FIRST, SDL_EVENT_WINDOW_LAST);
+  SDL_Delay(100);
+  hle::ShowPending();
   Fill(back, {}, kBlue);
   On(primary, "Flip", 0, 0);
   ASSERT_TRUE(Shows(5, 5, 0x0000FF));

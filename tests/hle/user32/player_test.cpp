@@ -83,13 +83,13 @@ class Player : public Windows {
 
   // The size of the picture on the screen; `picture` is where it is.
   Size Shown() {
+    constexpr int kShortestRow = 32;  // the window's title may have a few pixels of the same blue
     screen = display.Capture();
     picture = {};
     for (int y = 0; y < screen.h; ++y) {
-      for (int x = 0; x < screen.w; ++x) {
-        const uint32_t rgb = screen.Rgb(x, y);
-        const bool ours = (rgb & 0xFF) == kBlue && x > 0 && (screen.Rgb(x - 1, y) & 0xFF) == kBlue;
-        if (ours) picture = gfx::Union(picture, {x - 1, y, x + 1, y + 1});
+      for (int x = 0, run = 0; x < screen.w; ++x) {
+        run = (screen.Rgb(x, y) & 0xFF) == kBlue ? run + 1 : 0;
+        if (run >= kShortestRow) picture = gfx::Union(picture, {x + 1 - run, y, x + 1, y + 1});
       }
     }
     return {picture.width(), picture.height()};
