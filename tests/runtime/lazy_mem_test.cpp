@@ -92,6 +92,14 @@ void Look(gaddr va) {
   static_cast<void>(*static_cast<const volatile uint8_t*>(GPtr(va)));
 }
 
+TEST(LazyImage, ALockOfLessThanNothingUploadsNothing) {
+  Surface surface(640, 480, 2, 1280);
+  surface.image.Begin({0, 0, -1, 10}, false);
+  surface.image.Settle({0, 0, 640, 480});
+  surface.End();
+  EXPECT_EQ(surface.uploads, Rects{});
+}
+
 struct Shape {
   const char* name;
   int32_t width, height;

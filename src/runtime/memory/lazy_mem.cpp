@@ -222,11 +222,13 @@ bool LazyImage::RowChanged(int32_t y) const {
 void LazyImage::End(const UploadFn& upload) {
   const Guard guard;
   if (!std::exchange(active_, false) || read_only_ || faults_ == 0) return;
+  if (rect_.left >= rect_.right) return;
 
   Rect band = rect_;
   while (band.top < band.bottom && !RowChanged(band.top)) ++band.top;
   if (band.top >= band.bottom) return;
-  while (!RowChanged(band.bottom - 1)) --band.bottom;
+  // Another thread may have changed the first row back meanwhile.
+  while (band.bottom - 1 > band.top && !RowChanged(band.bottom - 1)) --band.bottom;
 
   // Parts of the band that the game never touched still hold an old picture.
   Pull(Pages(band));
