@@ -91,7 +91,8 @@ TEST_F(Machine, KnowsTheTimeOfDay) {
   const std::time_t local = seconds_of("GetLocalTime");
   guest_.Kernel("GetSystemTimeAsFileTime", buffer_);
   const auto file_time = static_cast<std::time_t>(Rd64(buffer_) / 10'000'000 - 11'644'473'600);
-  const std::time_t after = std::time(nullptr);
+  // std::time reads a coarser clock, which lags by up to a tick.
+  const std::time_t after = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
   EXPECT_LE(before, utc);
   EXPECT_LE(utc, local - 19800);
   EXPECT_LE(local - 19800, file_time);
