@@ -18,4 +18,7 @@ const std::string& LocalDataFolder();
 std::string DownloadsFolder();
 std::string DocumentsFolder();
 
+// Whether files can be made in the folder, or the folder itself where it is missing. Makes nothing.
+bool MayWriteIn(const std::string& folder);
+
 }  // namespace recomp::platform

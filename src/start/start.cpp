@@ -12,9 +12,11 @@
 #include "hle/user32/host.h"
 #include "hooks/frame.h"
 #include "platform/host_process.h"
+#include "platform/user_folders.h"
 #include "port/build_settings.h"
 #include "port/folders.h"
 #include "port/install/file_digest.h"
+#include "runtime/process/environment.h"
 #include "runtime/process/game_config.h"
 #include "runtime/process/process.h"
 #include "runtime/threads/faults.h"
@@ -71,6 +73,14 @@ void WarnOfAnotherExecutable(const std::string& exe) {
        "translation (KESTRUNE_TRANSLATION)");
 }
 
+// The game would find out only when it saves, hours later.
+void WarnOfUnwritableData() {
+  const std::string data = recomp::DataDir();
+  if (recomp::platform::MayWriteIn(data)) return;
+  Tell("qv: games cannot be saved in " + data +
+       "; allow writing there, or set XDG_DATA_HOME to a folder that allows it");
+}
+
 }  // namespace
 
 int Start(int argc, char** argv) {
@@ -97,6 +107,7 @@ int Start(int argc, char** argv) {
     return Refuse("qv: name the folder in which the game is installed");
   }
   if (options->game_dir) WarnOfAnotherExecutable(exe);
+  WarnOfUnwritableData();
 
   // Where screens can be turned, the game stays in landscape.
   SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");

@@ -46,6 +46,31 @@ TEST(StartErrors, SayWhatIsWrongAndEndWithTwo) {
   }
 }
 
+TEST(StartErrors, AHomeThatCannotHoldSavedGamesIsToldBeforeTheGameStarts) {
+  const recomp::test::TempFolder folder;
+  recomp::test::PutContents(folder / "game/varnholt.exe", "not a program");
+  // A file in the folder's place stops root too, whom no permissions would.
+  recomp::test::PutContents(folder / "file", "");
+  const std::string game = folder / "game";
+  struct Case {
+    std::string variables, args, unwritable;
+  };
+  const Case cases[] = {
+      {"HOME=" + folder / "file", "--game-dir " + game,
+       folder / "file/.local/share/Kestrune/player/data/qv"},
+      {"QV_GAME_DIR=" + game + " XDG_DATA_HOME=" + folder / "file", "", folder / "file/qv"},
+      {"QV_GAME_DIR=" + game + " XDG_DATA_HOME=" + folder / "not/there/yet", "", ""},
+      {"", "--game-dir " + game, ""},
+  };
+  for (const Case& c : cases) {
+    const std::string told = Start(c.variables, c.args).output;
+    EXPECT_EQ(told.find("games cannot be saved in " + c.unwritable) != told.npos,
+              !c.unwritable.empty())
+        << told;
+    EXPECT_NE(told.find("missing MZ header"), told.npos) << "the start goes on:\n" << told;
+  }
+}
+
 TEST(StartErrors, AFatalOneIsToldOnTheTerminalWithItsReport) {
   const recomp::test::TempFolder folder;
   // Found in this letter case too, so the start gets as far as reading the file.

@@ -3,7 +3,9 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <iomanip>
 #include <sstream>
@@ -64,6 +66,16 @@ std::string DownloadsFolder() {
 
 std::string DocumentsFolder() {
   return DesktopFolder("XDG_DOCUMENTS_DIR", "");
+}
+
+bool MayWriteIn(const std::string& folder) {
+  std::error_code ignored;
+  // The dot makes a file in the folder's place fail, too.
+  for (auto nearest = std::filesystem::absolute(folder, ignored);;
+       nearest = nearest.parent_path()) {
+    if (::access((nearest / ".").c_str(), W_OK | X_OK) == 0) return true;
+    if (errno != ENOENT || !nearest.has_relative_path()) return false;
+  }
 }
 
 }  // namespace recomp::platform
