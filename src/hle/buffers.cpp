@@ -27,6 +27,13 @@ uint32_t PutCounted(gaddr buffer, uint32_t capacity, std::string_view text, bool
   return needed;
 }
 
+uint32_t PutCutText(gaddr buffer, uint32_t size, std::string_view text) {
+  if (size == 0) return 0;
+  const std::string_view cut = text.substr(0, size - 1);
+  PutStr(buffer, cut);
+  return static_cast<uint32_t>(cut.size());
+}
+
 bool EnsureReadable(Ctx& ctx, gaddr address, uint64_t size) {
   if (size == 0) return true;
   const gaddr last = address + size - 1;

@@ -17,6 +17,9 @@ uint32_t CopyOut(gaddr buffer, uint32_t size, std::string_view text);
 // Capacity 0 asks for that length.
 uint32_t PutCounted(gaddr buffer, uint32_t capacity, std::string_view text, bool wide);
 
+// As much of a text as the buffer holds, with a terminator. Gives how many characters that is.
+uint32_t PutCutText(gaddr buffer, uint32_t size, std::string_view text);
+
 // Offers each uncommitted page to the guest's exception handlers, as a read would; false when a
 // page stays uncommitted.
 bool EnsureReadable(Ctx& ctx, gaddr address, uint64_t size);

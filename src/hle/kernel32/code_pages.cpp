@@ -15,15 +15,33 @@ constexpr uint32_t kMbErrInvalidChars = 0x8;
 constexpr uint32_t kWcErrInvalidChars = 0x80;
 constexpr uint32_t kCpInfoSize = 20;
 
-// The converted text without a terminator; capacity 0 only asks for its length.
-template <class Text>
-uint64_t PutConverted(const Text& text, gaddr destination, int32_t capacity) {
-  const auto length = static_cast<int32_t>(text.size());
-  if (capacity == 0) return static_cast<uint32_t>(length);
-  if (capacity < length) return Fail(kErrorInsufficientBuffer);
-  std::memcpy(GPtr(destination), text.data(), text.size() * sizeof text[0]);
-  return static_cast<uint32_t>(length);
-}
+// The arguments that both directions begin with.
+struct Conversion {
+  explicit Conversion(const Ctx& c)
+      : code_page(Arg32(c, 0)),
+        flags(Arg32(c, 1)),
+        source(Arg(c, 2)),
+        source_length(static_cast<int32_t>(Arg32(c, 3))),
+        destination(Arg(c, 4)),
+        capacity(static_cast<int32_t>(Arg32(c, 5))) {}
+
+  // The converted text without a terminator; capacity 0 only asks for its length.
+  template <class Text>
+  uint64_t Put(const Text& text) const {
+    const auto length = static_cast<int32_t>(text.size());
+    if (capacity == 0) return static_cast<uint32_t>(length);
+    if (capacity < length) return Fail(kErrorInsufficientBuffer);
+    std::memcpy(GPtr(destination), text.data(), text.size() * sizeof text[0]);
+    return static_cast<uint32_t>(length);
+  }
+
+  const uint32_t code_page;
+  const uint32_t flags;
+  const gaddr source;
+  const int32_t source_length;
+  const gaddr destination;
+  const int32_t capacity;
+};
 
 uint64_t hle_GetACP(Ctx&) {
   return kCpAnsi;
@@ -51,45 +69,35 @@ uint64_t hle_GetCPInfo(Ctx& c) {
 const Registrar r_GetCPInfo("kernel32.dll", "GetCPInfo", 2, hle_GetCPInfo);
 
 uint64_t hle_MultiByteToWideChar(Ctx& c) {
-  const uint32_t code_page = Arg32(c, 0);
-  const uint32_t flags = Arg32(c, 1);
-  const gaddr source = Arg(c, 2);
-  const auto source_length = static_cast<int32_t>(Arg32(c, 3));
-  const gaddr destination = Arg(c, 4);
-  const auto capacity = static_cast<int32_t>(Arg32(c, 5));
+  const Conversion call(c);
 
-  const std::string bytes = win32::ReadAnsi(source, source_length);
-  if (code_page != kCpUtf8) return PutConverted(win32::Widen(bytes), destination, capacity);
+  const std::string bytes = win32::ReadAnsi(call.source, call.source_length);
+  if (call.code_page != kCpUtf8) return call.Put(win32::Widen(bytes));
   bool invalid = false;
   const std::u16string text = win32::Utf8ToUtf16(bytes.data(), bytes.size(), &invalid);
-  if (invalid && (flags & kMbErrInvalidChars)) return Fail(kErrorNoUnicodeTranslation);
-  return PutConverted(text, destination, capacity);
+  if (invalid && (call.flags & kMbErrInvalidChars)) return Fail(kErrorNoUnicodeTranslation);
+  return call.Put(text);
 }
 const Registrar r_MultiByteToWideChar("kernel32.dll", "MultiByteToWideChar", 6,
                                       hle_MultiByteToWideChar, kAlso64);
 
 uint64_t hle_WideCharToMultiByte(Ctx& c) {
-  const uint32_t code_page = Arg32(c, 0);
-  const uint32_t flags = Arg32(c, 1);
-  const gaddr source = Arg(c, 2);
-  const auto source_length = static_cast<int32_t>(Arg32(c, 3));
-  const gaddr destination = Arg(c, 4);
-  const auto capacity = static_cast<int32_t>(Arg32(c, 5));
+  const Conversion call(c);
   const gaddr default_char = Arg(c, 6);
   const gaddr used_default = Arg(c, 7);
 
-  const std::u16string wide = win32::ReadWide(source, source_length);
-  if (code_page == kCpUtf8) {
+  const std::u16string wide = win32::ReadWide(call.source, call.source_length);
+  if (call.code_page == kCpUtf8) {
     if (default_char || used_default) return Fail(kErrorInvalidParameter);
     bool invalid = false;
     const std::string text = win32::Utf16ToUtf8(wide.data(), wide.size(), &invalid);
-    if (invalid && (flags & kWcErrInvalidChars)) return Fail(kErrorNoUnicodeTranslation);
-    return PutConverted(text, destination, capacity);
+    if (invalid && (call.flags & kWcErrInvalidChars)) return Fail(kErrorNoUnicodeTranslation);
+    return call.Put(text);
   }
   bool lossy = false;
   const std::string text = win32::Narrow(wide, &lossy);
   if (used_default) Wr32(used_default, lossy);
-  return PutConverted(text, destination, capacity);
+  return call.Put(text);
 }
 const Registrar r_WideCharToMultiByte("kernel32.dll", "WideCharToMultiByte", 8,
                                       hle_WideCharToMultiByte, kAlso64);

@@ -190,7 +190,7 @@ uint64_t hle_CreateFileA(Ctx& c) {
 const Registrar r_CreateFileA("kernel32.dll", "CreateFileA", 7, hle_CreateFileA, kAlso64);
 
 uint64_t hle_CreateFileW(Ctx& c) {
-  const std::string name = NarrowPath(GWStr(Arg(c, 0)));
+  const std::string name = WidePath(Arg(c, 0));
   const uint32_t access = Arg32(c, 1);
   const auto disposition = static_cast<Disposition>(Arg32(c, 4));
   return CreateFile(name, access, disposition);

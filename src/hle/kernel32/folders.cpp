@@ -134,19 +134,19 @@ const Registrar r_GetFileAttributesA("kernel32.dll", "GetFileAttributesA", 1,
                                      hle_GetFileAttributesA, kAlso64);
 
 uint64_t hle_GetFileAttributesW(Ctx& c) {
-  return GetFileAttributes(NarrowPath(GWStr(Arg(c, 0))));
+  return GetFileAttributes(WidePath(Arg(c, 0)));
 }
 const Registrar r_GetFileAttributesW("kernel32.dll", "GetFileAttributesW", 1,
                                      hle_GetFileAttributesW, kAlso64);
 
 uint64_t hle_GetFileAttributesExW(Ctx& c) {
-  const std::u16string path = GWStr(Arg(c, 0));
+  const gaddr path = Arg(c, 0);
   const uint64_t level = Arg(c, 1);
   const gaddr data = Arg(c, 2);
   if (level != 0) FatalF("GetFileAttributesExW: info level %llu", Printable(level));
   platform::FileStatus status;
   uint32_t attributes = 0;
-  if (!StatGuest(NarrowPath(path), status, attributes)) return 0;
+  if (!StatGuest(WidePath(path), status, attributes)) return 0;
   Wr32(data, attributes);
   PutFileTimes(data + 4, status);
   Wr32(data + 28, 0);  // the high half of the size
@@ -190,7 +190,7 @@ uint64_t hle_DeleteFileA(Ctx& c) {
 const Registrar r_DeleteFileA("kernel32.dll", "DeleteFileA", 1, hle_DeleteFileA, kAlso64);
 
 uint64_t hle_DeleteFileW(Ctx& c) {
-  return DeleteFile(NarrowPath(GWStr(Arg(c, 0))));
+  return DeleteFile(WidePath(Arg(c, 0)));
 }
 const Registrar r_DeleteFileW("kernel32.dll", "DeleteFileW", 1, hle_DeleteFileW, kAlso64);
 
@@ -237,13 +237,13 @@ uint64_t hle_MoveFileExW(Ctx& c) {
   constexpr uint32_t kReplaceExisting = 1;
   constexpr uint32_t kCopyAllowed = 2;
   constexpr uint32_t kWriteThrough = 8;
-  const std::u16string from = GWStr(Arg(c, 0));
-  const std::u16string to = GWStr(Arg(c, 1));
+  const gaddr from = Arg(c, 0);
+  const gaddr to = Arg(c, 1);
   const uint32_t flags = Arg32(c, 2);
   if (flags & ~(kReplaceExisting | kCopyAllowed | kWriteThrough)) {
     FatalF("MoveFileExW: flags %X not supported", flags);
   }
-  return MoveFile(NarrowPath(from), NarrowPath(to), flags & kReplaceExisting);
+  return MoveFile(WidePath(from), WidePath(to), flags & kReplaceExisting);
 }
 const Registrar r_MoveFileExW("kernel32.dll", "MoveFileExW", 3, hle_MoveFileExW, kAlso64);
 
@@ -281,7 +281,7 @@ const Registrar r_CreateDirectoryA("kernel32.dll", "CreateDirectoryA", 2, hle_Cr
                                    kAlso64);
 
 uint64_t hle_CreateDirectoryW(Ctx& c) {
-  const std::string path = NarrowPath(GWStr(Arg(c, 0)));
+  const std::string path = WidePath(Arg(c, 0));
   return CreateDirectory(path);
 }
 const Registrar r_CreateDirectoryW("kernel32.dll", "CreateDirectoryW", 2, hle_CreateDirectoryW,
@@ -299,7 +299,7 @@ const Registrar r_RemoveDirectoryA("kernel32.dll", "RemoveDirectoryA", 1, hle_Re
                                    kAlso64);
 
 uint64_t hle_RemoveDirectoryW(Ctx& c) {
-  return RemoveDirectory(NarrowPath(GWStr(Arg(c, 0))));
+  return RemoveDirectory(WidePath(Arg(c, 0)));
 }
 const Registrar r_RemoveDirectoryW("kernel32.dll", "RemoveDirectoryW", 1, hle_RemoveDirectoryW,
                                    kAlso64);
@@ -335,11 +335,6 @@ uint64_t hle_GetDiskFreeSpaceExA(Ctx& c) {
 const Registrar r_GetDiskFreeSpaceExA("kernel32.dll", "GetDiskFreeSpaceExA", 4,
                                       hle_GetDiskFreeSpaceExA);
 
-// As much of the text as the buffer holds.
-void PutCut(gaddr buffer, uint32_t size, const std::string& text) {
-  if (buffer && size) PutStr(buffer, text.substr(0, size - 1));
-}
-
 uint64_t hle_GetVolumeInformationA(Ctx& c) {
   constexpr uint32_t kLongestComponent = 255;
   constexpr uint32_t kFileSystemFlags = 0x000700FF;
@@ -350,11 +345,11 @@ uint64_t hle_GetVolumeInformationA(Ctx& c) {
   const gaddr flags = Arg(c, 5);
   const gaddr file_system = Arg(c, 6);
   const uint32_t file_system_size = Arg32(c, 7);
-  PutCut(label, label_size, ascii::Upper(Game().id));
+  if (label) PutCutText(label, label_size, ascii::Upper(Game().id));
   if (serial) Wr32(serial, kVolumeSerial);
   if (longest_component) Wr32(longest_component, kLongestComponent);
   if (flags) Wr32(flags, kFileSystemFlags);
-  PutCut(file_system, file_system_size, "NTFS");
+  if (file_system) PutCutText(file_system, file_system_size, "NTFS");
   return 1;
 }
 const Registrar r_GetVolumeInformationA("kernel32.dll", "GetVolumeInformationA", 8,

@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/ascii.h"
+#include "hle/buffers.h"
 #include "hle/kernel32/paths.h"
 #include "hle/kernel32/text.h"
 #include "hle/win32_errors.h"
@@ -173,10 +174,7 @@ uint64_t hle_GetModuleFileNameA(Ctx& c) {
   const uint32_t size = Arg32(c, 2);
   const std::string path = FileNameOf(module);
   if (path.empty()) return Fail(kErrorModNotFound);
-  if (size == 0) return 0;
-  const std::string fitting = path.substr(0, size - 1);
-  PutStr(buffer, fitting);
-  return fitting.size();
+  return PutCutText(buffer, size, path);
 }
 const Registrar r_GetModuleFileNameA("kernel32.dll", "GetModuleFileNameA", 3,
                                      hle_GetModuleFileNameA, kAlso64);

@@ -205,6 +205,10 @@ std::string NarrowPath(std::u16string_view path) {
   return win32::Narrow(path);
 }
 
+std::string WidePath(gaddr address) {
+  return NarrowPath(GWStr(address));
+}
+
 namespace hle {
 namespace {
 

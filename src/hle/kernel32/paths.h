@@ -10,6 +10,8 @@
 #include <system_error>
 #include <vector>
 
+#include "runtime/memory/guest_base.h"
+
 namespace recomp {
 
 enum class PathAccess : uint32_t {
@@ -39,6 +41,7 @@ std::string PathKey(const std::string& guest_path);
 
 // A path that the guest gives as UTF-16; a character that no file name can hold is fatal.
 std::string NarrowPath(std::u16string_view path);
+std::string WidePath(gaddr address);
 
 std::string GuestGameDir();
 std::string GuestExePath();

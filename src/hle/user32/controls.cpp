@@ -6,6 +6,7 @@
 #include <string_view>
 #include <utility>
 
+#include "hle/buffers.h"
 #include "hle/user32/constants.h"
 #include "hle/user32/keyboard.h"
 #include "hle/user32/messages.h"

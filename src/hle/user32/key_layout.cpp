@@ -4,6 +4,7 @@
 
 #include "base/ascii.h"
 #include "hle/answer.h"
+#include "hle/buffers.h"
 #include "hle/user32/constants.h"
 #include "hle/user32/keyboard.h"
 #include "hle/user32/window.h"

@@ -72,9 +72,6 @@ uint32_t HwndForSdl(uint32_t sdl_id);
 std::vector<uint32_t> HostedWindows();  // all that have a host window
 uint32_t NewestHostedWindow();
 
-// As much of a text as fits with its terminator; gives the length of that.
-uint32_t PutCutText(gaddr buffer, uint32_t size, const std::string& text);
-
 // classes.cpp, under g_mu
 struct WndClass {
   uint32_t style = 0, wndproc = 0, wnd_extra = 0;

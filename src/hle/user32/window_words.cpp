@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "hle/buffers.h"
 #include "hle/kernel32/text.h"
 #include "hle/user32/constants.h"
 #include "hle/user32/main_thread.h"
@@ -10,13 +11,6 @@
 #include "runtime/imports/hle.h"
 
 namespace recomp::hle::user32 {
-
-uint32_t PutCutText(gaddr buffer, uint32_t size, const std::string& text) {
-  if (size == 0) return 0;
-  const std::string_view cut = std::string_view(text).substr(0, size - 1);
-  PutStr(buffer, cut);
-  return static_cast<uint32_t>(cut.size());
-}
 
 namespace {
 

@@ -1,5 +1,6 @@
 // Version information of the game's own executable; no other file has any.
 #include "base/ascii.h"
+#include "hle/buffers.h"
 #include "hle/kernel32/resources.h"
 #include "hle/kernel32/text.h"
 #include "hle/version/version_block.h"
@@ -102,10 +103,7 @@ uint64_t hle_VerLanguageNameA(Ctx& c) {
   const uint32_t size = Arg32(c, 2);
   const std::string name =
       language == kEnglishUnitedStates ? "English (United States)" : "Language Neutral";
-  if (size == 0) return name.size();
-  const std::string fitting = name.substr(0, size - 1);
-  PutStr(buffer, fitting);
-  return fitting.size();
+  return size == 0 ? name.size() : PutCutText(buffer, size, name);
 }
 const Registrar r_VerLanguageNameA("kernel32.dll", "VerLanguageNameA", 3, hle_VerLanguageNameA);
 
