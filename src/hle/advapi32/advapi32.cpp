@@ -2,6 +2,7 @@
 #include <fstream>
 #include <map>
 #include <mutex>
+#include <utility>
 
 #include "base/ascii.h"
 #include "hle/advapi32/registry.h"
@@ -23,48 +24,37 @@ std::string RegFile() {
   return DataDir() + "/registry.txt";
 }
 
-// The registry as the guest sees it, with the keys that it has open.
-class OpenRegistry {
- public:
-  // Once the file exists, it alone is the source.
-  OpenRegistry() {
-    std::ifstream file(RegFile());
-    file ? registry.Read(file) : registry.Seed(Game().registry);
+std::mutex g_reg_mu;  // guards all below
+Registry g_reg;
+bool g_reg_loaded = false;
+std::map<uint32_t, std::string> g_open;  // the path of each open key, by its handle
+uint32_t g_next_hkey = 0x1000;
+
+// Once the file exists, it alone is the source.
+void LoadOnce() {
+  if (std::exchange(g_reg_loaded, true)) return;
+  std::ifstream file(RegFile());
+  file ? g_reg.Read(file) : g_reg.Seed(Game().registry);
+}
+
+void Save() {
+  MakeDirs(DataDir());
+  if (const std::error_code error = g_reg.Save(RegFile())) {
+    WarnF("cannot save the registry: %s\n", error.message().c_str());
   }
+}
 
-  void Save() const {
-    MakeDirs(DataDir());
-    if (const std::error_code error = registry.Save(RegFile())) {
-      WarnF("cannot save the registry: %s\n", error.message().c_str());
-    }
-  }
+// The path of the key that a handle names; empty for none.
+std::string RootName(uint32_t handle) {
+  const uint32_t root = handle - kFirstRootKey;
+  if (root < std::size(kRootNames)) return kRootNames[root];
+  const auto key = g_open.find(handle);
+  return key == g_open.end() ? "" : key->second;
+}
 
-  // Empty for a handle that names no key.
-  std::string PathOf(uint32_t handle) const {
-    const uint32_t root = handle - kFirstRootKey;
-    if (root < std::size(kRootNames)) return kRootNames[root];
-    const auto key = open_.find(handle);
-    return key == open_.end() ? "" : key->second;
-  }
-  uint32_t Open(std::string path) {
-    open_[next_handle_ += 4] = std::move(path);
-    return next_handle_;
-  }
-  void Close(uint32_t handle) { open_.erase(handle); }
-
-  Registry registry;
-
- private:
-  std::map<uint32_t, std::string> open_;
-  uint32_t next_handle_ = 0x1000;
-};
-
-std::mutex g_reg_mu;
-
-// Never destroyed: the game's threads may outlive its entry point.
-OpenRegistry& Reg() {
-  static OpenRegistry& registry = *new OpenRegistry;
-  return registry;
+uint32_t OpenKey(const std::string& path) {
+  g_open[g_next_hkey += 4] = path;
+  return g_next_hkey;
 }
 
 std::string Join(const std::string& base, const std::string& sub_key) {
@@ -79,11 +69,12 @@ uint64_t hle_RegOpenKeyExA(Ctx& c) {
   const std::string sub_key = GStr(Arg(c, 1));
   const gaddr handle_out = Arg(c, 4);
   const std::lock_guard lock(g_reg_mu);
-  const std::string root = Reg().PathOf(parent);
+  LoadOnce();
+  const std::string root = RootName(parent);
   if (root.empty()) return kErrorInvalidHandle;
   const std::string path = Join(root, sub_key);
-  if (!Reg().registry.Find(path)) return kErrorFileNotFound;
-  Wr32(handle_out, Reg().Open(path));
+  if (!g_reg.Find(path)) return kErrorFileNotFound;
+  Wr32(handle_out, OpenKey(path));
   return kErrorSuccess;
 }
 const Registrar r_RegOpenKeyExA("advapi32.dll", "RegOpenKeyExA", 5, hle_RegOpenKeyExA);
@@ -94,14 +85,15 @@ uint64_t hle_RegCreateKeyExA(Ctx& c) {
   const gaddr handle_out = Arg(c, 7);
   const gaddr disposition_out = Arg(c, 8);
   const std::lock_guard lock(g_reg_mu);
-  const std::string root = Reg().PathOf(parent);
+  LoadOnce();
+  const std::string root = RootName(parent);
   if (root.empty()) return kErrorInvalidHandle;
   const std::string path = Join(root, sub_key);
-  const bool existed = Reg().registry.Find(path);
-  Reg().registry.Create(path);
-  Wr32(handle_out, Reg().Open(path));
+  const bool existed = g_reg.Find(path);
+  g_reg.Create(path);
+  Wr32(handle_out, OpenKey(path));
   if (disposition_out) Wr32(disposition_out, existed ? kOpenedExistingKey : kCreatedNewKey);
-  if (!existed) Reg().Save();
+  if (!existed) Save();
   return kErrorSuccess;
 }
 const Registrar r_RegCreateKeyExA("advapi32.dll", "RegCreateKeyExA", 9, hle_RegCreateKeyExA);
@@ -109,7 +101,7 @@ const Registrar r_RegCreateKeyExA("advapi32.dll", "RegCreateKeyExA", 9, hle_RegC
 uint64_t hle_RegCloseKey(Ctx& c) {
   const uint32_t handle = Arg32(c, 0);
   const std::lock_guard lock(g_reg_mu);
-  Reg().Close(handle);
+  g_open.erase(handle);
   return kErrorSuccess;
 }
 const Registrar r_RegCloseKey("advapi32.dll", "RegCloseKey", 1, hle_RegCloseKey);
@@ -132,8 +124,9 @@ uint64_t hle_RegQueryValueExA(Ctx& c) {
   const gaddr buffer = Arg(c, 4);
   const gaddr size_in_out = Arg(c, 5);
   const std::lock_guard lock(g_reg_mu);
-  const std::string path = Reg().PathOf(key);
-  const Registry::Values* values = Reg().registry.Find(path);
+  LoadOnce();
+  const std::string path = RootName(key);
+  const Registry::Values* values = g_reg.Find(path);
   if (!values) return kErrorInvalidHandle;
   const auto value = values->find(ascii::Lower(name));
   if (value == values->end()) {
@@ -152,10 +145,11 @@ uint64_t hle_RegSetValueExA(Ctx& c) {
   const uint8_t* data = GPtr(Arg(c, 4));
   const uint32_t size = Arg32(c, 5);
   const std::lock_guard lock(g_reg_mu);
-  Registry::Values* values = Reg().registry.Find(Reg().PathOf(key));
+  LoadOnce();
+  Registry::Values* values = g_reg.Find(RootName(key));
   if (!values) return kErrorInvalidHandle;
   (*values)[ascii::Lower(name)] = {type, {data, data + size}};
-  Reg().Save();
+  Save();
   return kErrorSuccess;
 }
 const Registrar r_RegSetValueExA("advapi32.dll", "RegSetValueExA", 6, hle_RegSetValueExA);

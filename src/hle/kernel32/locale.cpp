@@ -193,8 +193,10 @@ uint64_t hle_IsValidLocale(Ctx& c) {
 const Registrar r_IsValidLocale("kernel32.dll", "IsValidLocale", 2, hle_IsValidLocale);
 
 uint64_t hle_EnumSystemLocalesA(Ctx& c) {
+  constexpr uint32_t kLocaleNameSize = 16;
   const gaddr callback = Arg(c, 0);
-  const ScopedGuestText locale("00000409");
+  const ScopedHeapBlock locale(MustAllocProcess(kLocaleNameSize, true));
+  PutStr(locale.address(), "00000409");
   CallGuest(c, callback, {locale.address()});
   return 1;
 }

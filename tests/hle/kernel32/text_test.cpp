@@ -178,6 +178,8 @@ TEST_F(TextFunctions, KnowOneLocale) {
   std::string names;
   const gaddr callback = guest.Function(1, [&](Ctx& c) {
     names += GStr(hle::Arg(c, 0)) + ";";
+    EXPECT_EQ(HeapSizeProcess(hle::Arg(c, 0)), 16u);
+    EXPECT_EQ(Rd64(hle::Arg(c, 0) + 8), 0u);
     return 0;
   });
   EXPECT_EQ(guest.Kernel("EnumSystemLocalesA", callback, 0), 1u);
