@@ -44,7 +44,7 @@ gaddr g_thunk_base = kLayout32.thunk_base;
 // The guest frame that the innermost Resume of the thread goes on in; 0 outside of any.
 thread_local uint64_t t_resumed_frame = 0;
 
-CodeRange CodeOf(const PeImage& image) {
+CodeRange TextOf(const PeImage& image) {
   CodeRange code;
   for (const PeSection& section : image.sections) {
     if (section.name != ".text") continue;
@@ -92,11 +92,11 @@ void InitDispatch() {
   }
   InstallFaultHandler();
   g_thunk_base = Layout().thunk_base;
-  g_exe = CodeOf(g_proc->img);
+  g_exe = TextOf(g_proc->img);
   g_dlls.clear();
   for (const Module& module : g_proc->modules) {
     const PeImage& image = module.img;
-    const CodeRange& code = g_dlls.emplace_back(CodeOf(image));
+    const CodeRange& code = g_dlls.emplace_back(TextOf(image));
     if (image.entry != 0 && !(code.Holds(image.entry) && code.table[image.entry - code.lo])) {
       FatalF(
           "%s at %08llX: its entry point %08llX is not lifted (translate that module at the same "

@@ -125,7 +125,7 @@ std::string FindOrInstallGame(const std::string& user_files, const std::string& 
 }
 
 // False when the player quits meanwhile.
-bool UseGame(const std::string& game, const std::string& player) {
+bool use_game(const std::string& game, const std::string& player) {
   std::fprintf(stderr, "qv: game %s, player files %s\n", game.c_str(), player.c_str());
   if (!ChooseLanguage(game, player)) return false;
   SetGameFolder(game);
@@ -149,7 +149,7 @@ std::optional<std::string> MobileSetup(const StartOptions& options) {
 
   const std::string game =
       options.game_dir ? *options.game_dir : FindOrInstallGame(user_files, options.install_mode);
-  if (!ExecutableIn(game).empty() && !UseGame(game, player)) return std::nullopt;
+  if (!ExecutableIn(game).empty() && !use_game(game, player)) return std::nullopt;
   return game;
 }
 

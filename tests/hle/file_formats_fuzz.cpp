@@ -14,11 +14,11 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const ResourceDirectory resources({data, size});
   for (const auto& type : resources.Entries(0)) {
     if (type.IsDirectory()) resources.Entries(type.Offset());
-    resources.FindData(type.key, "", 1033);
+    resources.FindResourceImpl(type.key, "", 1033);
   }
 
   for (const char* path : {"", "\\StringFileInfo\\040904b0\\FileVersion", "a"}) {
-    const auto value = FindVersionValue({data, size}, path);
+    const auto value = VersionLookup({data, size}, path);
     if (value && value->offset > size) std::abort();
   }
 

@@ -31,12 +31,12 @@ std::string_view NextField(std::string_view& line) {
   return field;
 }
 
-Registry::Value ValueOf(const GameConfig::RegistryString& entry) {
+RegValue ValueOf(const GameConfig::RegistryString& entry) {
   if (entry.type != kRegDword) {
     return {kRegSz, {entry.value.c_str(), entry.value.c_str() + entry.value.size() + 1}};
   }
   const uint32_t number = ascii::ParseNumber<uint32_t>(entry.value).value_or(0);
-  Registry::Value value{kRegDword, {}};
+  RegValue value{kRegDword, {}};
   for (int shift = 0; shift < 32; shift += 8) {
     value.data.push_back(static_cast<uint8_t>(number >> shift));
   }

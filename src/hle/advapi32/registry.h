@@ -17,13 +17,14 @@
 
 namespace recomp {
 
+struct RegValue {
+  uint32_t type = 0;
+  std::vector<uint8_t> data;  // a text's with its terminator
+};
+
 class Registry {
  public:
-  struct Value {
-    uint32_t type = 0;
-    std::vector<uint8_t> data;  // a text's with its terminator
-  };
-  using Values = std::map<std::string, Value>;
+  using Values = std::map<std::string, RegValue>;
 
   // The key's values, or null when there is no such key.
   Values* Find(const std::string& path);

@@ -8,10 +8,10 @@
 namespace recomp::hle {
 
 // Bits of ExceptionRecord::flags.
-inline constexpr uint32_t kNoncontinuable = 1;
-inline constexpr uint32_t kUnwinding = 2;        // the handler's frame is being left,
-inline constexpr uint32_t kExitUnwind = 4;       // as all frames are,
-inline constexpr uint32_t kTargetUnwind = 0x20;  // or is the one in which the guest goes on
+inline constexpr uint32_t kExceptionNoncontinuable = 1;
+inline constexpr uint32_t kExceptionUnwinding = 2;        // the handler's frame is being left,
+inline constexpr uint32_t kExceptionExitUnwind = 4;       // as all frames are,
+inline constexpr uint32_t kExceptionTargetUnwind = 0x20;  // or is where the guest goes on
 
 // What a handler answers.
 inline constexpr uint32_t kContinueExecution = 0;

@@ -11,15 +11,15 @@ namespace {
 
 struct MappingObject : KObject {
   MappingObject(uint64_t bytes, gaddr shared_block, int file)
-      : KObject(Type::Mapping), size(bytes), block(shared_block), fd(file) {}
+      : KObject(Type::Mapping), size(bytes), anon_base(shared_block), fd(file) {}
   // The block stays: views of it may outlive the last handle.
   ~MappingObject() override {
     if (fd >= 0) platform::CloseFile(fd);
   }
 
   const uint64_t size;
-  const gaddr block;  // 0 for a mapping of a file
-  const int fd;       // -1 for shared memory; keeps the file open
+  const gaddr anon_base;  // 0 for a mapping of a file
+  const int fd;           // -1 for shared memory; keeps the file open
 };
 
 constexpr uint64_t Join(uint32_t high, uint32_t low) {
@@ -59,7 +59,7 @@ uint64_t hle_CreateFileMappingA(Ctx& c) {
     used = true;
     return mapping;
   });
-  if (!used && mapping->block) g_proc->vm.Release(mapping->block, false);
+  if (!used && mapping->anon_base) g_proc->vm.Release(mapping->anon_base, false);
   return handle;
 }
 const Registrar r_CreateFileMappingA("kernel32.dll", "CreateFileMappingA", 6,
@@ -76,7 +76,7 @@ uint64_t MapView(uint32_t handle, uint64_t offset, uint32_t count, gaddr wanted_
   if (!object || object->type != KObject::Type::Mapping) return Fail(kErrorInvalidHandle);
   const auto& mapping = static_cast<const MappingObject&>(*object);
   if (offset >= mapping.size || count > mapping.size - offset) return Fail(kErrorAccessDenied);
-  if (mapping.block) return wanted_base ? 0 : mapping.block + offset;
+  if (mapping.anon_base) return wanted_base ? 0 : mapping.anon_base + offset;
   const uint64_t size = count ? count : mapping.size - offset;
   const gaddr room = g_proc->vm.Reserve(wanted_base, size, false);
   if (room == 0) return Fail(kErrorNotEnoughMemory);

@@ -35,7 +35,7 @@ uint16_t ResourceDirectory::Read16(uint64_t offset) const {
   return le::ReadU16(&section_[offset]);
 }
 
-std::string ResourceDirectory::Key(uint32_t name_field) const {
+std::string ResourceDirectory::EntryKey(uint32_t name_field) const {
   if (!(name_field & kHighBit)) return IdKey(name_field & 0xFFFF);
   uint64_t unit = name_field & ~kHighBit;
   const uint64_t room = unit < section_.size() ? (section_.size() - unit) / 2 : 0;
@@ -52,13 +52,13 @@ std::vector<ResourceDirectory::Entry> ResourceDirectory::Entries(uint32_t direct
   std::vector<Entry> entries(std::min(stored, room));
   for (size_t i = 0; i < entries.size(); ++i) {
     const uint64_t entry = first + i * kEntrySize;
-    entries[i] = {Key(Read32(entry)), Read32(entry + 4)};
+    entries[i] = {EntryKey(Read32(entry)), Read32(entry + 4)};
   }
   return entries;
 }
 
-std::optional<ResourceDirectory::Entry> ResourceDirectory::Find(uint32_t directory,
-                                                                const std::string& key) const {
+std::optional<ResourceDirectory::Entry> ResourceDirectory::FindEntry(uint32_t directory,
+                                                                     const std::string& key) const {
   const std::vector<Entry> entries = Entries(directory);
   const auto entry =
       std::ranges::find_if(entries, [&key](const Entry& e) { return key.empty() || e.key == key; });
@@ -67,19 +67,19 @@ std::optional<ResourceDirectory::Entry> ResourceDirectory::Find(uint32_t directo
 
 std::optional<uint32_t> ResourceDirectory::FindDirectory(uint32_t directory,
                                                          const std::string& key) const {
-  const auto entry = Find(directory, key);
+  const auto entry = FindEntry(directory, key);
   return entry && entry->IsDirectory() ? std::optional(entry->Offset()) : std::nullopt;
 }
 
-std::optional<uint32_t> ResourceDirectory::FindData(const std::string& type,
-                                                    const std::string& name,
-                                                    uint16_t language) const {
+std::optional<uint32_t> ResourceDirectory::FindResourceImpl(const std::string& type,
+                                                            const std::string& name,
+                                                            uint16_t language) const {
   const auto names = FindDirectory(0, type);
   if (!names) return std::nullopt;
   const auto languages = FindDirectory(*names, name);
   if (!languages) return std::nullopt;
-  auto data = language ? Find(*languages, IdKey(language)) : std::nullopt;
-  if (!data) data = Find(*languages, "");
+  auto data = language ? FindEntry(*languages, IdKey(language)) : std::nullopt;
+  if (!data) data = FindEntry(*languages, "");
   if (!data || data->IsDirectory() || data->Offset() == 0) return std::nullopt;
   return data->Offset();
 }
@@ -106,7 +106,7 @@ std::optional<uint32_t> IdOf(std::string_view text) {
 }
 
 // The key of a type or name as the guest gives it: an id, a name, or "#" and an id as a text.
-std::string ArgumentKey(uint32_t argument) {
+std::string ResKey(uint32_t argument) {
   if (argument <= kLastId) return IdKey(argument);
   const std::string name = GStr(argument);
   const auto id = IdOf(name);
@@ -114,9 +114,9 @@ std::string ArgumentKey(uint32_t argument) {
 }
 
 // A key as an enumeration's callback gets it: an id, or a name that lives until the call is over.
-class CallbackKey {
+class KeyArg {
  public:
-  explicit CallbackKey(const std::string& key) : id_(IdOf(key)) {
+  explicit KeyArg(const std::string& key) : id_(IdOf(key)) {
     if (!id_) name_.emplace(key);
   }
 
@@ -128,19 +128,19 @@ class CallbackKey {
 };
 
 // Only the main executable has resources.
-bool IsMainModule(gaddr module) {
+bool IsOwnModule(gaddr module) {
   return module == 0 || module == g_proc->img.image_base;
 }
 
 std::optional<GuestResources> ResourcesOf(gaddr module) {
-  return IsMainModule(module) ? MainImageResources() : std::nullopt;
+  return IsOwnModule(module) ? MainImageResources() : std::nullopt;
 }
 
 uint64_t FindResource(gaddr module, uint32_t type, uint32_t name, uint16_t language) {
-  if (!IsMainModule(module)) return 0;
+  if (!IsOwnModule(module)) return 0;
   const auto resources = MainImageResources();
   const auto data =
-      resources ? resources->directory.FindData(ArgumentKey(type), ArgumentKey(name), language)
+      resources ? resources->directory.FindResourceImpl(ResKey(type), ResKey(name), language)
                 : std::nullopt;
   return data ? resources->base + *data : Fail(kErrorResourceNameNotFound);
 }
@@ -189,7 +189,7 @@ uint64_t hle_EnumResourceTypesA(Ctx& c) {
   const gaddr callback = Arg(c, 1);
   const uint32_t param = Arg32(c, 2);
   return Enumerate(ResourcesOf(module), 0u, [&](const Entry& type) {
-    const CallbackKey key(type.key);
+    const KeyArg key(type.key);
     return CallGuest(c, callback, {module, key.argument(), param});
   });
 }
@@ -202,10 +202,9 @@ uint64_t hle_EnumResourceNamesA(Ctx& c) {
   const gaddr callback = Arg(c, 2);
   const uint32_t param = Arg32(c, 3);
   const auto resources = ResourcesOf(module);
-  const auto names =
-      resources ? resources->directory.FindDirectory(0, ArgumentKey(type)) : std::nullopt;
+  const auto names = resources ? resources->directory.FindDirectory(0, ResKey(type)) : std::nullopt;
   return Enumerate(resources, names, [&](const Entry& name) {
-    const CallbackKey key(name.key);
+    const KeyArg key(name.key);
     return CallGuest(c, callback, {module, type, key.argument(), param});
   });
 }
@@ -219,10 +218,9 @@ uint64_t hle_EnumResourceLanguagesA(Ctx& c) {
   const gaddr callback = Arg(c, 3);
   const uint32_t param = Arg32(c, 4);
   const auto resources = ResourcesOf(module);
-  const auto names =
-      resources ? resources->directory.FindDirectory(0, ArgumentKey(type)) : std::nullopt;
+  const auto names = resources ? resources->directory.FindDirectory(0, ResKey(type)) : std::nullopt;
   const auto languages =
-      names ? resources->directory.FindDirectory(*names, ArgumentKey(name)) : std::nullopt;
+      names ? resources->directory.FindDirectory(*names, ResKey(name)) : std::nullopt;
   return Enumerate(resources, languages, [&](const Entry& language) {
     const uint32_t id = IdOf(language.key).value_or(0);  // only a damaged directory names one
     return CallGuest(c, callback, {module, type, name, id, param});

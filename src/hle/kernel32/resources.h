@@ -28,8 +28,8 @@ class ResourceDirectory {
 
   // Where the data entry of a resource lies; an empty key takes the first. A language that it
   // lacks, and language 0, give its first one.
-  std::optional<uint32_t> FindData(const std::string& type, const std::string& name,
-                                   uint16_t language) const;
+  std::optional<uint32_t> FindResourceImpl(const std::string& type, const std::string& name,
+                                           uint16_t language) const;
 
   // The subdirectory of that key, or none. Offset 0 is the root, whose entries are the types.
   std::optional<uint32_t> FindDirectory(uint32_t directory, const std::string& key) const;
@@ -38,10 +38,10 @@ class ResourceDirectory {
   std::vector<Entry> Entries(uint32_t directory) const;
 
  private:
-  std::optional<Entry> Find(uint32_t directory, const std::string& key) const;
+  std::optional<Entry> FindEntry(uint32_t directory, const std::string& key) const;
   uint32_t Read32(uint64_t offset) const;
   uint16_t Read16(uint64_t offset) const;
-  std::string Key(uint32_t name_field) const;
+  std::string EntryKey(uint32_t name_field) const;
 
   std::span<const uint8_t> section_;
 };

@@ -72,7 +72,7 @@ bool EndsChain(uint32_t record) {
   return record == 0 || record == kTebNoExceptionRecord;
 }
 
-void WriteContext(uint32_t address, const Ctx& ctx, uint32_t eip, uint32_t esp) {
+void FillContext(uint32_t address, const Ctx& ctx, uint32_t eip, uint32_t esp) {
   ContextRecord context;
   x87::State fpu = ctx.fpu;  // saving an x87 unit also initialises it
   x87::Save(fpu, context.fpu);
@@ -143,7 +143,7 @@ bool DispatchException(Ctx& ctx, const Exception& exception) {
   const Ctx raised = ctx;
   const Scratch scratch(ctx);
   Wr(scratch.exception(), exception);
-  WriteContext(scratch.context(), ctx, exception.address, scratch.esp_after_call());
+  FillContext(scratch.context(), ctx, exception.address, scratch.esp_after_call());
   if (g_trace) {
     TraceF("  exception %08X at %08X (params %u: %08X %08X), walking SEH chain\n", exception.code,
            exception.address, exception.count, exception.parameters[0], exception.parameters[1]);
@@ -270,7 +270,8 @@ uint64_t hle_RaiseException(Ctx& c) {
   const uint32_t count = Arg32(c, 2);
   const uint32_t values = Arg32(c, 3);
 
-  Exception exception{.code = code, .flags = flags & kNoncontinuable, .address = return_address};
+  Exception exception{
+      .code = code, .flags = flags & kExceptionNoncontinuable, .address = return_address};
   if (values != 0) exception.count = std::min(count, kMaxParameters);
   for (uint32_t i = 0; i < exception.count; ++i) exception.parameters[i] = Rd32(values + 4 * i);
   if (DispatchException(c, exception)) return c.eax;
@@ -297,8 +298,8 @@ uint64_t hle_RtlUnwind(Ctx& c) {
     exception = scratch.exception();
     Wr(exception, Exception{.code = kStatusUnwind});
   }
-  WriteContext(scratch.context(), c, return_address, scratch.esp_after_call());
-  const uint32_t flags = kUnwinding | (target_frame == 0 ? kExitUnwind : 0);
+  FillContext(scratch.context(), c, return_address, scratch.esp_after_call());
+  const uint32_t flags = kExceptionUnwinding | (target_frame == 0 ? kExceptionExitUnwind : 0);
   Wr32(exception + kExceptionFlags, Rd32(exception + kExceptionFlags) | flags);
   for (uint32_t record = ChainHead(c); !EndsChain(record) && record != target_frame;
        record = ChainHead(c)) {

@@ -106,7 +106,7 @@ struct Frame {
 
 // The frame that the registers lie in; none at the end of the stack. Functions without an entry in
 // their image's directory are leaves: their return address is all that they have on the stack.
-std::optional<Frame> FrameAt(unwind::Regs regs, uint8_t handler_types) {
+std::optional<Frame> FunctionAt(unwind::Regs regs, uint8_t handler_types) {
   constexpr int kMostLeaves = 64;
   const Thread& thread = *CurrentThread();
   uint64_t& rsp = regs.gpr[unwind::kRsp];
@@ -184,7 +184,7 @@ const Dispatching* Current() {
 void Raise(Ctx& ctx, uint32_t code, uint32_t flags, const uint64_t* parameters, uint32_t count,
            const unwind::Regs& regs) {
   ExceptionRecord<uint64_t> exception{
-      .code = code, .flags = flags & kNoncontinuable, .address = regs.rip};
+      .code = code, .flags = flags & kExceptionNoncontinuable, .address = regs.rip};
   exception.count = std::min(count, kMaxParameters);
   std::copy_n(parameters, exception.count, exception.parameters.begin());
 
@@ -200,7 +200,7 @@ void Raise(Ctx& ctx, uint32_t code, uint32_t flags, const uint64_t* parameters, 
   const DispatchingScope dispatching({record, raise_context, regs});
   unwind::Regs at = regs;
   for (uint32_t disposition = kContinueSearch; disposition == kContinueSearch;) {
-    std::optional<Frame> frame = FrameAt(at, unwind::kExceptionHandler);
+    std::optional<Frame> frame = FunctionAt(at, unwind::kExceptionHandler);
     if (!frame) {
       FatalF("unhandled guest exception %08X raised at %08llX (params %u: %llX %llX)", code,
              Printable(regs.rip), count, Printable(exception.parameters[0]),
@@ -231,11 +231,11 @@ unwind::Regs UnwindBelow(Ctx& ctx, gaddr record, gaddr target_frame) {
   const Dispatching* const dispatching = Current();
   if (!dispatching) FatalF("unwind with no exception being dispatched");
   const gaddr raise_context = dispatching->context;
-  AddFlags(record, kUnwinding);
+  AddFlags(record, kExceptionUnwinding);
   const Scratch scratch(ctx, kUnwindScratch);
   unwind::Regs at = dispatching->at;
   for (;;) {
-    std::optional<Frame> frame = FrameAt(at, unwind::kTerminationHandler);
+    std::optional<Frame> frame = FunctionAt(at, unwind::kTerminationHandler);
     if (!frame || target_frame < frame->about.frame) {
       FatalF("unwind: target frame %08llX not found on the stack", Printable(target_frame));
     }
@@ -252,10 +252,10 @@ unwind::Regs UnwindBelow(Ctx& ctx, gaddr record, gaddr target_frame) {
 
 void UnwindTo(Ctx& ctx, gaddr record, gaddr target_frame, gaddr target_ip, uint64_t value) {
   const unwind::Regs inside = UnwindBelow(ctx, record, target_frame);
-  std::optional<Frame> frame = FrameAt(inside, unwind::kTerminationHandler);
+  std::optional<Frame> frame = FunctionAt(inside, unwind::kTerminationHandler);
   if (frame && frame->about.handler != 0) {
     const Scratch scratch(ctx, kUnwindScratch);
-    AddFlags(record, kTargetUnwind);
+    AddFlags(record, kExceptionTargetUnwind);
     frame->about.target_ip = target_ip;
     CallHandler(ctx, *frame, record, Current()->context, scratch.base());
   }

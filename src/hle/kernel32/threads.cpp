@@ -40,7 +40,7 @@ struct ThreadObject : Waitable {
 
 // Under the wait lock. Entries stay, so that an exit code can always be read; the main thread and
 // the service threads have none.
-std::map<uint32_t, std::shared_ptr<ThreadObject>> g_thread_objects;
+std::map<uint32_t, std::shared_ptr<ThreadObject>> g_thread_objs;
 
 std::atomic<uint32_t> g_process_affinity = 0;  // 0 until the guest sets one
 
@@ -56,13 +56,13 @@ uint32_t ProcessAffinityMask() {
 }  // namespace
 
 std::shared_ptr<Waitable> ThreadObjectOf(uint32_t tid) {
-  const auto entry = g_thread_objects.find(tid);
-  return entry == g_thread_objects.end() ? nullptr : entry->second;
+  const auto entry = g_thread_objs.find(tid);
+  return entry == g_thread_objs.end() ? nullptr : entry->second;
 }
 
 bool ThreadEnded(uint32_t tid) {
-  const auto entry = g_thread_objects.find(tid);
-  return entry != g_thread_objects.end() && entry->second->finished;
+  const auto entry = g_thread_objs.find(tid);
+  return entry != g_thread_objs.end() && entry->second->finished;
 }
 
 bool JoinThread(uint32_t handle, uint32_t& exit_code) {
@@ -76,19 +76,15 @@ bool JoinThread(uint32_t handle, uint32_t& exit_code) {
 
 namespace {
 
-uint64_t hle_CreateThread(Ctx& c) {
+// The id is written before the thread runs, which may read it.
+uint32_t NewThread(uint64_t stack_size, gaddr entry, uint64_t param, bool suspended,
+                   gaddr tid_out) {
   const GuestSyncPoint sync;
-  const uint64_t stack_size = Arg(c, 1);
-  const gaddr entry = Arg(c, 2);
-  const uint64_t param = Arg(c, 3);
-  const bool suspended = Arg32(c, 4) & kCreateSuspended;
-  const gaddr tid_out = Arg(c, 5);
-
   Thread& thread = CreateGuestThread(stack_size ? stack_size : g_proc->img.stack_reserve);
   const auto object = std::make_shared<ThreadObject>(thread, entry, param);
   {
     const std::lock_guard lock(g_wait_mu);
-    g_thread_objects[thread.tid] = object;
+    g_thread_objs[thread.tid] = object;
   }
   if (tid_out) Wr32(tid_out, thread.tid);
   const uint32_t handle = NewHandle(object);
@@ -98,6 +94,16 @@ uint64_t hle_CreateThread(Ctx& c) {
   }
   if (!suspended) object->Start();
   return handle;
+}
+
+uint64_t hle_CreateThread(Ctx& c) {
+  const uint64_t stack_size = Arg(c, 1);
+  const gaddr entry = Arg(c, 2);
+  const uint64_t param = Arg(c, 3);
+  const bool suspended = Arg32(c, 4) & kCreateSuspended;
+  const gaddr tid_out = Arg(c, 5);
+
+  return NewThread(stack_size, entry, param, suspended, tid_out);
 }
 const Registrar r_CreateThread("kernel32.dll", "CreateThread", 6, hle_CreateThread);
 
@@ -199,8 +205,8 @@ const Registrar r_Thread32Next("kernel32.dll", "Thread32Next", 2, hle_Thread32);
 void OnGuestThreadFinished(uint32_t tid, uint32_t exit_code) {
   const GuestSyncPoint sync;
   const std::lock_guard lock(hle::g_wait_mu);
-  const auto entry = hle::g_thread_objects.find(tid);
-  if (entry == hle::g_thread_objects.end()) return;
+  const auto entry = hle::g_thread_objs.find(tid);
+  if (entry == hle::g_thread_objs.end()) return;
   entry->second->exit_code = exit_code;
   entry->second->finished = true;
   hle::SignalChanged();

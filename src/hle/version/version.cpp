@@ -24,11 +24,15 @@ struct VersionResource {
   uint32_t size;
 };
 
-std::optional<VersionResource> VersionOf(const std::string& file) {
-  const std::string_view name = std::string_view(file).substr(file.find_last_of("/\\") + 1);
-  if (!ascii::EqualNoCase(name, Game().exe_name)) return std::nullopt;
+bool IsOwnExe(std::string_view path) {
+  return ascii::EqualNoCase(path.substr(path.find_last_of("/\\") + 1), Game().exe_name);
+}
+
+std::optional<VersionResource> FindVersionResource(const std::string& file) {
+  if (!IsOwnExe(file)) return std::nullopt;
   const auto resources = MainImageResources();
-  const auto data = resources ? resources->directory.FindData(kVersionType, "", 0) : std::nullopt;
+  const auto data =
+      resources ? resources->directory.FindResourceImpl(kVersionType, "", 0) : std::nullopt;
   if (!data) return std::nullopt;
   const gaddr entry = resources->base + *data;
   return VersionResource{g_proc->img.image_base + Rd32(entry + kDataEntryAddress),
@@ -40,7 +44,7 @@ uint64_t hle_GetFileVersionInfoSizeA(Ctx& c) {
   const std::string file = GStr(Arg(c, 0));
   const gaddr handle_out = Arg(c, 1);
   if (handle_out) Wr32(handle_out, 0);
-  const auto version = VersionOf(file);
+  const auto version = FindVersionResource(file);
   return version ? 3 * uint64_t{version->size} : Fail(kErrorFileNotFound);
 }
 const Registrar r_GetFileVersionInfoSizeA("version.dll", "GetFileVersionInfoSizeA", 2,
@@ -50,7 +54,7 @@ uint64_t hle_GetFileVersionInfoA(Ctx& c) {
   const std::string file = GStr(Arg(c, 0));
   const uint32_t length = Arg32(c, 2);
   const gaddr buffer = Arg(c, 3);
-  const auto version = VersionOf(file);
+  const auto version = FindVersionResource(file);
   if (!version) return Fail(kErrorFileNotFound);
   std::memcpy(GPtr(buffer), GPtr(version->bytes), std::min(length, version->size));
   if (length >= uint64_t{version->size} + kScratchHeader) {
@@ -80,7 +84,7 @@ uint64_t hle_VerQueryValueA(Ctx& c) {
   const gaddr value_out = Arg(c, 2);
   const gaddr length_out = Arg(c, 3);
   const uint32_t block_size = Rd16(block);
-  const auto value = FindVersionValue({GPtr(block), block_size}, path);
+  const auto value = VersionLookup({GPtr(block), block_size}, path);
   if (!value) return 0;
   gaddr address = block + value->offset;
   uint32_t length = value->length;

@@ -63,8 +63,7 @@ std::optional<Node> FindChild(std::span<const uint8_t> block, const Node& parent
 
 }  // namespace
 
-std::optional<VersionValue> FindVersionValue(std::span<const uint8_t> block,
-                                             std::string_view path) {
+std::optional<VersionValue> VersionLookup(std::span<const uint8_t> block, std::string_view path) {
   auto node = ReadNode(block, 0);
   while (node && !path.empty()) {
     const std::string_view component = path.substr(0, path.find('\\'));

@@ -16,6 +16,6 @@ struct VersionValue {
 
 // The value of the node at a path such as "\StringFileInfo\040904b0\FileVersion"; an empty path
 // names the root. Letter case does not count.
-std::optional<VersionValue> FindVersionValue(std::span<const uint8_t> block, std::string_view path);
+std::optional<VersionValue> VersionLookup(std::span<const uint8_t> block, std::string_view path);
 
 }  // namespace recomp

@@ -37,7 +37,7 @@ std::condition_variable g_cv;
 std::map<uint32_t, Timer> g_timers;
 uint32_t g_next_id = 1;
 Timer g_running;  // the one whose callback runs now; its id is 0 when none does
-std::thread::id g_service;
+std::thread::id g_host_id;
 
 void Fire(Ctx& c, const Timer& timer) {
   if (timer.flags & (kTimeCallbackEventSet | kTimeCallbackEventPulse)) {
@@ -61,7 +61,7 @@ Timer TakeDue(Timer& due, steady_clock::time_point now) {
 
 void ServeTimers(Ctx& c) {
   std::unique_lock lock(g_mu);
-  g_service = std::this_thread::get_id();
+  g_host_id = std::this_thread::get_id();
   while (true) {
     g_cv.wait(lock, [] { return !g_timers.empty(); });
     Timer& first = std::ranges::min_element(g_timers, {}, [](const auto& entry) {
@@ -113,7 +113,7 @@ uint64_t hle_timeKillEvent(Ctx& c) {
   const Timer& timer = waiting == g_timers.end() ? g_running : waiting->second;
   const bool synchronous = timer.flags & kTimeKillSynchronous;
   g_timers.erase(id);
-  if (synchronous && std::this_thread::get_id() != g_service) {
+  if (synchronous && std::this_thread::get_id() != g_host_id) {
     g_cv.wait(lock, [id] { return g_running.id != id; });
   }
   return kTimerrNoError;

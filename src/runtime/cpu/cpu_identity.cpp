@@ -19,7 +19,7 @@ struct CpuidResult {
 // SSE and SSE2.
 constexpr uint32_t kFeatures = 0x0783F9FF;
 
-CpuidResult Identify32(uint32_t leaf) {
+CpuidResult Cpuid32(uint32_t leaf) {
   switch (leaf) {
     case 0:
       return {2, 0x756E6547, 0x6C65746E, 0x49656E69};  // "GenuineIntel"
@@ -30,7 +30,7 @@ CpuidResult Identify32(uint32_t leaf) {
   }
 }
 
-CpuidResult Identify64(uint32_t leaf) {
+CpuidResult Cpuid64(uint32_t leaf) {
   constexpr uint32_t kModel = 0x700F01;
   constexpr uint32_t kCacheLine = 0x800;  // CLFLUSH size, in units of 8 bytes
   switch (leaf) {
@@ -51,13 +51,13 @@ CpuidResult Identify64(uint32_t leaf) {
 
 void Cpuid(Ctx& ctx) {
   if (g_proc && g_proc->x64) {
-    const CpuidResult result = Identify64(ctx.eax);
+    const CpuidResult result = Cpuid64(ctx.eax);
     ctx.rax = result.eax;
     ctx.rbx = result.ebx;
     ctx.rcx = result.ecx;
     ctx.rdx = result.edx;
   } else {
-    const CpuidResult result = Identify32(ctx.eax);
+    const CpuidResult result = Cpuid32(ctx.eax);
     ctx.eax = result.eax;
     ctx.ebx = result.ebx;
     ctx.ecx = result.ecx;

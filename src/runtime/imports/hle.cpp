@@ -36,7 +36,7 @@ struct Slot {
 };
 
 // A function's static, because registrars of other units may run before this unit's own.
-std::map<Key, Def>& RegisteredHandlers() {
+std::map<Key, Def>& Registry() {
   static std::map<Key, Def> registry;
   return registry;
 }
@@ -48,7 +48,7 @@ std::array<std::atomic<const Slot*>, kMaxSlots> g_slot_table;  // read without t
 
 std::recursive_mutex g_graphics_mu;
 
-gaddr SlotAddress(const std::string& dll, const std::string& name) {
+gaddr AddSlot(const std::string& dll, const std::string& name) {
   const std::lock_guard lock(g_slots_mu);
   const auto [entry, added] = g_slot_index.try_emplace({dll, name}, g_slots.size());
   const size_t index = entry->second;
@@ -105,18 +105,17 @@ gaddr LastErrorField() {
 
 Registrar::Registrar(const char* dll, const char* name, int32_t nargs, Fn fn, bool x64,
                      int32_t priority) {
-  const auto [entry, added] =
-      RegisteredHandlers().try_emplace({dll, name}, Def{nargs, fn, x64, priority});
+  const auto [entry, added] = Registry().try_emplace({dll, name}, Def{nargs, fn, x64, priority});
   // Slots point at the entry, so a replacement takes its place.
   if (!added && entry->second.priority <= priority) entry->second = {nargs, fn, x64, priority};
 }
 
 const Def* FindHandler(const std::string& dll, const std::string& name) {
-  return FindIn(RegisteredHandlers(), {dll, name});
+  return FindIn(Registry(), {dll, name});
 }
 
 const std::map<Key, Def>& Handlers() {
-  return RegisteredHandlers();
+  return Registry();
 }
 
 gaddr ImportThunk(const std::string& dll, const std::string& name) {
@@ -125,11 +124,11 @@ gaddr ImportThunk(const std::string& dll, const std::string& name) {
   if (g_trace && !FindHandler(library, name)) {
     TraceF("hle: import %s!%s has no handler\n", library.c_str(), name.c_str());
   }
-  return SlotAddress(library, name);
+  return AddSlot(library, name);
 }
 
 gaddr ThunkFor(const std::string& dll, const std::string& name) {
-  return SlotAddress(dll, name);
+  return AddSlot(dll, name);
 }
 
 void CallThunk(Ctx& ctx, gaddr thunk) {

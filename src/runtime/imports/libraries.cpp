@@ -38,7 +38,7 @@ std::mutex g_placed_mu;
 std::map<Key, gaddr> g_placed;            // where data exports lie that the guest has asked for
 uint64_t g_placed_end = kThunkSlotsSize;  // from the thunk region's base
 
-std::map<Key, DataDef>& DataExports() {
+std::map<Key, DataDef>& DataRegistry() {
   static std::map<Key, DataDef> registry;
   return registry;
 }
@@ -51,7 +51,7 @@ std::map<std::string, std::set<std::string>>& DeclaredExports() {
 }  // namespace
 
 DataExport::DataExport(const char* dll, const char* name, uint32_t size, void (*init)(gaddr)) {
-  DataExports()[{dll, name}] = {size, init};
+  DataRegistry()[{dll, name}] = {size, init};
 }
 
 Exports::Exports(const char* dll, std::initializer_list<const char*> names) {
@@ -59,8 +59,8 @@ Exports::Exports(const char* dll, std::initializer_list<const char*> names) {
 }
 
 gaddr DataAddress(const std::string& dll, const std::string& name) {
-  const auto def = DataExports().find({dll, name});
-  if (def == DataExports().end()) return 0;
+  const auto def = DataRegistry().find({dll, name});
+  if (def == DataRegistry().end()) return 0;
 
   const std::lock_guard lock(g_placed_mu);
   const auto [entry, added] = g_placed.try_emplace({dll, name}, Layout().thunk_base + g_placed_end);

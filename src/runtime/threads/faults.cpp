@@ -47,7 +47,7 @@ void LimitReportTime() {
   platform::ExitWithin(kSeconds, kFatalExitCode);
 }
 
-bool OnFault(const platform::FaultContext& fault) {
+bool FaultHandler(const platform::FaultContext& fault) {
   constexpr uint64_t kArena = uint64_t{1} << 32;
   const uint64_t address = fault.address - reinterpret_cast<uint64_t>(g_guest_base);
   if (!g_proc || g_proc->x64 || address >= kArena) return false;
@@ -72,7 +72,7 @@ void OnCrash(const char* what) {
 }  // namespace
 
 void InstallFaultHandler() {
-  platform::InstallFaultHandlers(OnFault, OnCrash);
+  platform::InstallFaultHandlers(FaultHandler, OnCrash);
 }
 
 }  // namespace recomp

@@ -44,15 +44,15 @@ thread_local Thread* t_current = nullptr;
 
 std::mutex g_threads_mu;
 std::map<uint32_t, std::unique_ptr<Thread>> g_threads;  // by id; nothing is ever removed
-gaddr g_last_teb = 0;
+gaddr g_next_teb = 0;  // the next block lies below this one; 0 before the first
 
 gaddr PlaceTeb() {
   const TebRegion& region = g_proc->x64 ? kTebRegion64 : kTebRegion32;
   const std::lock_guard lock(g_threads_mu);
-  const gaddr teb = (g_last_teb ? g_last_teb : region.top) - region.step;
+  const gaddr teb = (g_next_teb ? g_next_teb : region.top) - region.step;
   if (teb < region.bottom) FatalF("too many guest threads");
   if (!g_proc->mem.Commit(teb, region.step, Prot::RW)) FatalF("cannot commit a thread block");
-  g_last_teb = teb;
+  g_next_teb = teb;
   return teb;
 }
 
@@ -90,7 +90,7 @@ void ReserveStack(Thread& thread, uint64_t wanted) {
   }
 }
 
-void FillTeb(const Thread& thread) {
+void InitTeb(const Thread& thread) {
   const TebLayout& at = g_proc->x64 ? kTeb64 : kTeb32;
   if (!g_proc->x64) Wr32(thread.teb + kTebExceptionList, kTebNoExceptionRecord);
   WritePointer(thread.teb + at.stack_base, thread.stack_hi);
@@ -140,12 +140,16 @@ const char* HostFpFault() {
   return nullptr;
 }
 
+void CheckHostFp() {
+  if (const char* fault = HostFpFault()) FatalF("host floating-point environment: %s", fault);
+}
+
 [[noreturn]] void UnclaimedJump(const GuestResume& jump) {
   FatalF("no frame %08llX for the guest jump from %08llX to %08llX", Printable(jump.ebp),
          Printable(jump.from), Printable(jump.target));
 }
 
-void Spawn(std::function<void()> body) {
+void SpawnHostThread(std::function<void()> body) {
   if (!platform::StartDetachedThread(kHostStack, std::move(body))) FatalF("pthread_create failed");
 }
 
@@ -188,7 +192,7 @@ Thread* CurrentThread() {
 
 void EnterThread(Thread& thread) {
   t_current = &thread;
-  if (const char* fault = HostFpFault()) FatalF("host floating-point environment: %s", fault);
+  CheckHostFp();
 }
 
 Thread& CreateGuestThread(uint64_t stack_size) {
@@ -196,7 +200,7 @@ Thread& CreateGuestThread(uint64_t stack_size) {
   ReserveStack(*thread, stack_size);
   thread->teb = PlaceTeb();
   thread->tid = g_proc->next_tid.fetch_add(4);
-  FillTeb(*thread);
+  InitTeb(*thread);
   ResetRegisters(*thread);
 
   const std::lock_guard lock(g_threads_mu);
@@ -211,11 +215,11 @@ void ForEachThread(const std::function<void(const Thread&)>& visit) {
 }
 
 void StartHostThread(Thread& thread, gaddr entry, uint64_t param) {
-  Spawn([&thread, entry, param] { RunGuestThread(thread, entry, &param); });
+  SpawnHostThread([&thread, entry, param] { RunGuestThread(thread, entry, &param); });
 }
 
 void StartServiceThread(Thread& thread, std::function<void()> body) {
-  Spawn([&thread, body = std::move(body)] {
+  SpawnHostThread([&thread, body = std::move(body)] {
     EnterThread(thread);
     // Host code runs here, and its faults are not the guest's.
     const hle::DepthScope host_code(1);
