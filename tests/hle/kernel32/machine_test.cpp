@@ -47,6 +47,33 @@ TEST_F(Machine, IsTheSameEverywhere) {
   EXPECT_EQ(features, 1u << 3 | 1u << 6 | 1u << 8 | 1u << 10);
 }
 
+// A C runtime asks these before the game's first line, and believes whatever it finds.
+TEST_F(Machine, AnswersWhatACRuntimeAsksAtItsStart) {
+  std::fill_n(GPtr(buffer_), 200, 0xEE);
+  guest_.Kernel("GetStartupInfoA", buffer_);
+  EXPECT_EQ((Rd<std::array<uint32_t, 17>>(buffer_)), (std::array<uint32_t, 17>{68}));
+  EXPECT_EQ(Rd8(buffer_ + 68), 0xEE);
+
+  std::fill_n(GPtr(buffer_), 200, 0xEE);
+  EXPECT_EQ(guest_.Kernel("GetCPInfo", guest_.Kernel("GetACP"), buffer_), 1u);
+  EXPECT_EQ((Rd<std::array<uint32_t, 6>>(buffer_)),
+            (std::array<uint32_t, 6>{1, '?', 0, 0, 0, 0xEEEEEEEE}));
+  EXPECT_EQ(guest_.Kernel("IsValidCodePage", guest_.Kernel("GetOEMCP")), 1u);
+  EXPECT_EQ(guest_.Kernel("IsValidCodePage", 65001), 0u);
+  EXPECT_EQ(guest_.Kernel("IsValidLocale", guest_.Kernel("GetUserDefaultLCID"), 1), 1u);
+
+  EXPECT_EQ(guest_.Kernel("GetCurrentDirectoryA", 200, buffer_), 11u);
+  EXPECT_EQ(GStr(buffer_), R"(C:\Varnholt)");
+  EXPECT_EQ(guest_.Kernel("GetSystemDirectoryA", buffer_, 19), 20u);
+  EXPECT_EQ(guest_.Kernel("GetDiskFreeSpaceExA", "C:", buffer_, buffer_ + 8, nullptr), 1u);
+  EXPECT_EQ((Rd<std::array<uint64_t, 2>>(buffer_)), (std::array{8ul << 30, 64ul << 30}));
+
+  Wr32(buffer_, 1);
+  EXPECT_EQ(guest_.Kernel("InterlockedDecrement", buffer_), 0u) << "the new value";
+  EXPECT_EQ(guest_.Kernel("InterlockedExchange", buffer_, 7), 0u) << "the old value";
+  EXPECT_EQ(Rd32(buffer_), 7u);
+}
+
 TEST_F(Machine, HasClocksThatAgree) {
   using std::chrono::steady_clock;
   const auto start = steady_clock::now();
