@@ -259,8 +259,8 @@ class GpuDevice final : public Device {
   void PollFilterKey();
   void ChangeFilter(PresentFilter filter);
   void DrawFrame(SDL_GPUCommandBuffer* commands, const GpuHost::Drawable& drawable);
-  static void BlitFrame(const Canvas& canvas, const Region& part, const Rect& fit, bool linear);
-  void FilterFrame(const Canvas& canvas, const Texture& frame, const Rect& fit);
+  PresentFilter FilterFor(const View& view, const Rect& fit) const;
+  void FilterFrame(const Canvas& canvas, const Texture& frame, const View& view, const Rect& fit);
   void DrawBetween(SDL_GPUCommandBuffer* commands, Pass pass, const Texture& src, Texture& to,
                    const Rect& size);
   static SDL_GPURenderPass* BeginPass(const Canvas& canvas, SDL_GPULoadOp load);

@@ -1,4 +1,8 @@
 // Draws the front image into the window, scaled by the chosen filter.
+//
+// Only render passes write into the window, never a blit. When SDL 3.2.10 rebuilds the swap chain
+// while it acquires a texture, it gives the old one's size. A pass keeps inside the real texture
+// whatever its viewport is; a blit would write past the end.
 #include <SDL3/SDL_keyboard.h>
 #include <algorithm>
 #include <cmath>
@@ -10,9 +14,12 @@
 namespace recomp::gfx::gpu {
 namespace {
 
-// The pass that draws into the window, for the filters that are more than a blit.
+// The pass that draws into the window.
 Pass LastPass(PresentFilter filter) {
   switch (filter) {
+    case kNearest:
+    case kBilinear:
+      return Pass::Plain;
     case kSharp:
       return Pass::Sharp;
     case kBicubic:
@@ -26,8 +33,8 @@ Pass LastPass(PresentFilter filter) {
   }
 }
 
-// Rounding may carry it past the frame's edge.
-Rect ViewedPart(const Rect& frame, const View& view) {
+// In whole pixels: x, y, width, height. Rounding may carry it past the frame's edge.
+Vec4 ViewedPart(const Rect& frame, const View& view) {
   const auto pixels = [](float fraction, int size) {
     return static_cast<int>(std::lround(fraction * static_cast<float>(size)));
   };
@@ -35,7 +42,8 @@ Rect ViewedPart(const Rect& frame, const View& view) {
             h = std::max(1, pixels(view.h, frame.bottom));
   const int x = std::min(pixels(view.x, frame.right), frame.right - w);
   const int y = std::min(pixels(view.y, frame.bottom), frame.bottom - h);
-  return {x, y, x + w, y + h};
+  const SDL_GPUViewport part = ViewportOf({x, y, x + w, y + h});
+  return {part.x, part.y, part.w, part.h};
 }
 
 }  // namespace
@@ -97,14 +105,7 @@ void GpuDevice::DrawFrame(SDL_GPUCommandBuffer* commands, const GpuHost::Drawabl
     return SDL_EndGPURenderPass(BeginPass(canvas, SDL_GPU_LOADOP_CLEAR));
 
   if (deband_) DrawBetween(commands, Pass::Deband, front_, deband_tex_, front_.Bounds());
-  const Texture& frame = deband_ ? deband_tex_ : front_;
-  const bool own_size = fit.width() == frame.w && fit.height() == frame.h;
-  if (view.Zoomed() || own_size || filter_ == kNearest || filter_ == kBilinear) {
-    const bool linear = filter_ != kNearest && (view.Zoomed() || !own_size);
-    BlitFrame(canvas, {frame.get(), ViewedPart(frame.Bounds(), view)}, fit, linear);
-  } else {
-    FilterFrame(canvas, frame, fit);
-  }
+  FilterFrame(canvas, deband_ ? deband_tex_ : front_, view, fit);
 
   if (!view.Zoomed()) DrawOverlays(canvas, fit);
   for (const auto slot : {present_state::kBadge, present_state::kNotice, present_state::kCursor}) {
@@ -113,21 +114,20 @@ void GpuDevice::DrawFrame(SDL_GPUCommandBuffer* commands, const GpuHost::Drawabl
   NotePresentation({front_.w, front_.h, out_w, out_h, fit});
 }
 
-void GpuDevice::BlitFrame(const Canvas& canvas, const Region& part, const Rect& fit, bool linear) {
-  const SDL_GPUBlitInfo blit{
-      .source = part.ForBlit(),
-      .destination = Region{canvas.tex, fit}.ForBlit(),
-      .load_op = fit == canvas.bounds ? SDL_GPU_LOADOP_DONT_CARE : SDL_GPU_LOADOP_CLEAR,
-      .clear_color = kBlack,
-      .filter = linear ? SDL_GPU_FILTER_LINEAR : SDL_GPU_FILTER_NEAREST};
-  SDL_BlitGPUTexture(canvas.commands, &blit);
+// The filter that draws this frame: the costly ones are for the whole frame at another size.
+PresentFilter GpuDevice::FilterFor(const View& view, const Rect& fit) const {
+  if (view.Zoomed()) return filter_ == kNearest ? kNearest : kBilinear;
+  return fit.width() == front_.w && fit.height() == front_.h ? kNearest : filter_;
 }
 
-void GpuDevice::FilterFrame(const Canvas& canvas, const Texture& frame, const Rect& fit) {
-  if (filter_ == kFsr) DrawBetween(canvas.commands, Pass::Easu, frame, fsr_tex_, fit);
+void GpuDevice::FilterFrame(const Canvas& canvas, const Texture& frame, const View& view,
+                            const Rect& fit) {
+  const PresentFilter filter = FilterFor(view, fit);
+  if (filter == kFsr) DrawBetween(canvas.commands, Pass::Easu, frame, fsr_tex_, fit);
   SDL_GPURenderPass* render = BeginPass(canvas, SDL_GPU_LOADOP_CLEAR);
-  DrawPass(canvas, render, LastPass(filter_), filter_ == kFsr ? fsr_tex_ : frame, ViewportOf(fit),
-           {.sharpness = sharpness_});
+  DrawPass(canvas, render, LastPass(filter), filter == kFsr ? fsr_tex_ : frame, ViewportOf(fit),
+           {.sharpness = sharpness_, .rect = ViewedPart(frame.Bounds(), view)},
+           filter == kNearest ? kNearestSampler : kLinearSampler);
   SDL_EndGPURenderPass(render);
 }
 

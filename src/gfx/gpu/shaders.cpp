@@ -14,6 +14,9 @@ constexpr uint32_t kFfFragCode[] = {
 constexpr uint32_t kPresentVertCode[] = {
 #include "present.vert.spirv"
 };
+constexpr uint32_t kPlainCode[] = {
+#include "plain.frag.spirv"
+};
 constexpr uint32_t kSharpCode[] = {
 #include "sharp.frag.spirv"
 };
@@ -50,8 +53,8 @@ const Program kPresentVert{.spirv = kPresentVertCode, .vertex = true, .uniform_b
 
 Program PassProgram(Pass pass) {
   constexpr std::span<const uint32_t> kCode[kPasses] = {
-      kSharpCode, kBicubicCode, kLanczosCode, kBicubicSharpCode, kEasuCode,
-      kRcasCode,  kDebandCode,  kOverlayCode, kPictureCode};
+      kPlainCode, kSharpCode, kBicubicCode, kLanczosCode, kBicubicSharpCode,
+      kEasuCode,  kRcasCode,  kDebandCode,  kOverlayCode, kPictureCode};
   return {.spirv = kCode[static_cast<int>(pass)], .samplers = pass == Pass::Overlay ? 3u : 1u};
 }
 

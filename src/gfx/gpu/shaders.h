@@ -15,7 +15,18 @@ struct Program {
 extern const Program kFfVert, kFfFrag, kPresentVert;
 
 // The fragment programs that go with kPresentVert.
-enum class Pass { Sharp, Bicubic, Lanczos, BicubicSharp, Easu, Rcas, Deband, Overlay, Picture };
+enum class Pass {
+  Plain,
+  Sharp,
+  Bicubic,
+  Lanczos,
+  BicubicSharp,
+  Easu,
+  Rcas,
+  Deband,
+  Overlay,
+  Picture
+};
 inline constexpr int kPasses = static_cast<int>(Pass::Picture) + 1;
 Program PassProgram(Pass pass);
 

@@ -73,7 +73,7 @@ struct PresentParams {
   float dst_w, dst_h;
   float sharpness;
   uint32_t premultiplied;
-  Vec4 rect;  // an overlay's place in the frame: x, y, width, height
+  Vec4 rect;  // x, y, width, height: the part of the frame in view, or an overlay's place in it
 };
 
 static_assert(sizeof(GpuLight) == 112 && sizeof(PresentParams) == 48);

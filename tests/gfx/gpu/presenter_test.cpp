@@ -15,6 +15,7 @@ struct SlowHost : ChosenHost {
   std::atomic<int> refusals = 0, waiting = 0, acquisitions = 0;
   std::mutex display;                    // whoever holds it keeps the presenter waiting
   std::atomic<bool> rebuilding = false;  // keeps it inside the acquisition
+  std::atomic<uint32_t> overstated = 0;  // pixels that a drawable is said to have and has not
 
   uint64_t NowNs() override { return now; }
   void SleepUntilNs(uint64_t deadline) override { now = std::max(now.load(), deadline); }
@@ -26,7 +27,8 @@ struct SlowHost : ChosenHost {
     if (refusals > 0) return --refusals, Drawable{};
     ++acquisitions;
     WaitUntil([this] { return !rebuilding; });
-    return ChosenHost::WaitForDrawable(commands, window);
+    const Drawable real = ChosenHost::WaitForDrawable(commands, window);
+    return {real.texture, real.w + overstated, real.h + overstated};
   }
   void WaitForDisplay(SDL_GPUDevice* device, SDL_Window* window) override {
     ChosenHost::WaitForDisplay(device, window);
@@ -174,6 +176,22 @@ TEST_F(GpuPresenter, NoTextureIsMovedUnderARecordedDraw) {
       ASSERT_EQ(At(0, 0), color);
     }
     for (const TextureId id : ids) device().DestroyTexture(id);
+  }
+}
+
+// Newer drivers notice a smaller window before SDL does, which then gives the old size for the new
+// swap chain. For the others that is played. The validation layer judges.
+TEST_F(GpuPresenter, NothingIsDrawnOutsideAWindowThatHasShrunk) {
+  Start(64, 64);
+  Show(kRed);
+  ASSERT_TRUE(Shown(1) && Shows(frame_, kRed));
+  RunCommand("xdotool search --name '^test$' windowsize --sync 32 32");
+  ASSERT_TRUE(ShowOne() && ShowOne() && ShowOne());
+
+  slow_.overstated = 16;
+  for (const char* filter : kFilterNames) {
+    device().SetPresentFilter(filter);
+    ASSERT_TRUE(ShowOne());
   }
 }
 
