@@ -17,6 +17,15 @@ using gfx::Rect;
 using Kind = Surface::Kind;
 using Key = std::optional<uint32_t>;
 
+// For what the device draws past guest memory. A running lock ends before and begins anew after it,
+// or its unlock would put the old pixels back.
+template <class Draw>
+void DrawOnDevice(Surface& surface, Draw draw) {
+  const bool was_locked = surface.Unlock() == kDD_OK;
+  draw();
+  if (was_locked) surface.Lock(surface.lock_area, !surface.lock_writes);
+}
+
 uint32_t FillDepth(const Surface& zbuffer, uint32_t value) {
   constexpr uint32_t kMax16 = 0xFFFF, kMax24 = 0xFFFFFF;
   if (!zbuffer.depth) return kDDERR_INVALIDPARAMS;
@@ -40,11 +49,14 @@ uint32_t FillColor(Surface& surface, const Rect& rect, uint32_t raw) {
   if (surface.kind == Kind::ZBuffer || gfx::IsCompressed(surface.fmt)) return kDDERR_UNSUPPORTED;
   const Rect area = Intersection(rect, surface.bounds());
   if (area.empty()) return kDD_OK;
+  const uint32_t argb = ToArgb(raw, surface.fmt);
   if (surface.kind == Kind::BackBuffer) {
-    BorrowedTarget().Clear(&area, gfx::kClearColor, ToArgb(raw, surface.fmt), 1);
+    DrawOnDevice(surface, [&] { BorrowedTarget().Clear(&area, gfx::kClearColor, argb, 1); });
   } else if (surface.IsRenderTexture()) {
-    Gfx().FillTexture(surface.tex, area, ToArgb(raw, surface.fmt));
-    surface.drawn_into = true;
+    DrawOnDevice(surface, [&] {
+      Gfx().FillTexture(surface.tex, area, argb);
+      surface.drawn_into = true;
+    });
   } else {
     surface.Settle(area);
     FillMem(surface.pixels(), area, raw);
@@ -90,10 +102,12 @@ uint32_t BltImpl(Surface& to, const Rect& to_rect, Surface& from, const Rect& fr
 
   if (to.kind == Kind::BackBuffer) {
     const gfx::Stretch rects = ForDevice(blit, from);
-    from.Pull(rects.from);
-    const BorrowedTarget back_buffer;
-    Gfx().Blit(GPtr(from.mem), from.pitch, from.fmt, rects.from, rects.to, key.has_value(),
-               key.value_or(0));
+    DrawOnDevice(to, [&] {
+      from.Pull(rects.from);
+      const BorrowedTarget back_buffer;
+      Gfx().Blit(GPtr(from.mem), from.pitch, from.fmt, rects.from, rects.to, key.has_value(),
+                 key.value_or(0));
+    });
     return kDD_OK;
   }
   from.Pull(blit.from);

@@ -88,6 +88,27 @@ TEST_P(Drawing, NothingWrittenDuringALockIsLostToASecondLockOrABlit) {
   EXPECT_TRUE(Read(copy) == expected);
 }
 
+TEST_P(Drawing, WhatTheDeviceDrawsDuringALockOutlastsTheUnlock) {
+  Start(8, 8);
+  const uint32_t sprite = Create(Describe(0, 1, 1));
+  Fill(sprite, {}, kGreen);
+  for (const uint32_t surface :
+       {back, Create(Describe(kDDSCAPS_TEXTURE | kDDSCAPS_3DDEVICE, 8, 8))}) {
+    const Desc locked = Lock(surface);
+    Put16(locked, 0, 0, kRed), Put16(locked, 0, 7, kRed);
+    Fill(surface, Rect{2, 2, 4, 3}, kBlue);
+    On(surface, "BltFast", 5, 5, sprite, 0, 0);
+    Put16(locked, 3, 2, 0);
+    EXPECT_EQ(Unlock(surface), kDD_OK);
+
+    std::vector<uint32_t> expected(8 * 8);
+    expected[0] = expected[7 * 8] = kRed;
+    expected[2 * 8 + 2] = kBlue;
+    expected[5 * 8 + 5] = kGreen;
+    EXPECT_EQ(Read(surface), expected);
+  }
+}
+
 TEST_P(Drawing, ALockThatChangesNothingMakesNoFrame) {
   Start();
   static int asked;
