@@ -149,7 +149,7 @@ void GpuDevice::OpenShelf(int w, int h) {
 
   // Only a page that the batch does not use yet can be too small.
   if (shelf_.page == blit_pool_.size()) blit_pool_.emplace_back();
-  Texture& page = blit_pool_[shelf_.page];
+  Tex& page = blit_pool_[shelf_.page];
   if (w > page.w || h > page.h) {
     page.w = std::max({kPageSide, page.w, w});
     page.h = std::max({kPageSide, page.h, h});
@@ -193,7 +193,7 @@ void GpuDevice::DrawImage(Image image, Rect dr) {
 
   // Filtering reaches past the image's edge, where its neighbours on the page lie.
   const Rect place = Shelve(image, scaled ? 1 : 0);
-  const Texture& page = blit_pool_[shelf_.page];
+  const Tex& page = blit_pool_[shelf_.page];
 
   Cmd cmd = InternalCmd(kTexturedFvf, image.key.has_value());
   cmd.stages[0] = {page.get(), Sampler(scaled ? kLinearSampler : kNearestSampler)};

@@ -117,7 +117,7 @@ class GpuDevice final : public Device {
   }
 
   // ---- textures.cpp
-  struct Texture {
+  struct Tex {
     Owned<SDL_GPUTexture> tex;
     int w = 0, h = 0, levels = 1;
     SDL_GPUTextureFormat gpu_format = kArgbFormat;
@@ -127,16 +127,16 @@ class GpuDevice final : public Device {
     SDL_GPUTexture* get() const { return tex.get(); }
     Rect Bounds(int level = 0) const;
   };
-  std::map<TextureId, Texture> textures_;
-  std::map<DepthId, Texture> depths_;
+  std::map<TextureId, Tex> textures_;
+  std::map<DepthId, Tex> depths_;
   uint32_t next_id_ = 1;  // for both
-  Texture dummy_;         // white, for stages without a texture
+  Tex dummy_;             // white, for stages without a texture
   SDL_GPUTextureFormat depth24_ = SDL_GPU_TEXTUREFORMAT_D32_FLOAT;
   SDL_GPUTextureFormat depth24s8_ = SDL_GPU_TEXTUREFORMAT_D32_FLOAT_S8_UINT;
 
-  bool Allocate(Texture& texture, SDL_GPUTextureUsageFlags usage);
-  TextureId Add(Texture texture);
-  const Texture* Find(TextureId id) const;
+  bool Allocate(Tex& texture, SDL_GPUTextureUsageFlags usage);
+  TextureId Add(Tex texture);
+  const Tex* Find(TextureId id) const;
   void Update(TextureId id, int layer, int level, const Rect& r, const void* src, uint32_t pitch);
   uint32_t* QueueUpload(const Region& to, size_t size);
   bool Pending(const SDL_GPUTexture* texture) const;
@@ -149,15 +149,15 @@ class GpuDevice final : public Device {
 
     const Rect& bounds() const { return colors[0].rect; }
     bool Has(const SDL_GPUTexture* texture) const;
-    void Add(const Texture& color, int level);
+    void Add(const Tex& color, int level);
   };
-  Texture backbuffer_, front_;
+  Tex backbuffer_, front_;
   std::array<ColorTarget, kColorTargets> current_colors_;  // what the caller chose
   DepthId current_depth_ = 0;
   Targets pass_;         // what the batch draws into
   bool rebind_ = false;  // that is the front image for now
 
-  const Texture* RenderTarget(ColorTarget target) const;
+  const Tex* RenderTarget(ColorTarget target) const;
   void Bind(const Targets& targets);
   void BindTarget();
   void BindFront();
@@ -216,7 +216,7 @@ class GpuDevice final : public Device {
 
   // ---- blits.cpp
   struct Image;
-  std::vector<Texture> blit_pool_;
+  std::vector<Tex> blit_pool_;
   struct {
     size_t page = 0;
     Rect rect;            // empty before the first image of a page
@@ -254,17 +254,17 @@ class GpuDevice final : public Device {
   bool filter_key_down_ = false;
   float sharpness_ = 0.2f;
   bool deband_ = false;
-  Texture fsr_tex_, deband_tex_;
+  Tex fsr_tex_, deband_tex_;
 
   void PollFilterKey();
   void ChangeFilter(PresentFilter filter);
-  void DrawFrame(SDL_GPUCommandBuffer* commands, const GpuHost::Drawable& drawable);
+  void Present(SDL_GPUCommandBuffer* commands, const GpuHost::Drawable& drawable);
   PresentFilter FilterFor(const View& view, const Rect& fit) const;
-  void FilterFrame(const Canvas& canvas, const Texture& frame, const View& view, const Rect& fit);
-  void DrawBetween(SDL_GPUCommandBuffer* commands, Pass pass, const Texture& src, Texture& to,
+  void FilterFrame(const Canvas& canvas, const Tex& frame, const View& view, const Rect& fit);
+  void DrawBetween(SDL_GPUCommandBuffer* commands, Pass pass, const Tex& src, Tex& to,
                    const Rect& size);
   static SDL_GPURenderPass* BeginPass(const Canvas& canvas, SDL_GPULoadOp load);
-  void DrawPass(const Canvas& canvas, SDL_GPURenderPass* render, Pass pass, const Texture& src,
+  void DrawPass(const Canvas& canvas, SDL_GPURenderPass* render, Pass pass, const Tex& src,
                 const SDL_GPUViewport& where, PresentParams params = {},
                 const SamplerKey& sampler = kLinearSampler);
 
@@ -306,7 +306,7 @@ class GpuDevice final : public Device {
   uint64_t pending_since_ns_ = 0, last_hitch_ns_ = 0;
   uint32_t no_drawable_ = 0;  // the presenter's own
 
-  Texture CreateColor(int w, int h);
+  Tex CreateColor(int w, int h);
   void EmulateMailbox();
   static bool NoteExposure(void* device, SDL_Event* event);
   GpuHost::Drawable AcquireDrawable(SDL_GPUCommandBuffer* commands);

@@ -109,7 +109,7 @@ void GpuDevice::BuildUniforms() {
   if (fs_dirty_) {
     fs_cur_ = state_.FragmentUniforms();
     for (uint32_t s = 0; s < kStages; ++s) {
-      const Texture* texture = Find(stage_tex_[s]);
+      const Tex* texture = Find(stage_tex_[s]);
       PatchTexture(fs_cur_, s, texture != nullptr);
       stages_cur_[s] = {texture && !texture->cube ? texture->get() : dummy_.get(),
                         Sampler(state_.StageSampler(s))};

@@ -88,7 +88,7 @@ void GpuDevice::PollFilterKey() {
   if (const auto filter = FilterNamed(TakePresentFilterRequest())) ChangeFilter(*filter);
 }
 
-void GpuDevice::DrawFrame(SDL_GPUCommandBuffer* commands, const GpuHost::Drawable& drawable) {
+void GpuDevice::Present(SDL_GPUCommandBuffer* commands, const GpuHost::Drawable& drawable) {
   const auto format = SDL_GetGPUSwapchainTextureFormat(dev_.get(), window_);
   if (format != present_fmt_) {
     present_fmt_ = format;
@@ -120,7 +120,7 @@ PresentFilter GpuDevice::FilterFor(const View& view, const Rect& fit) const {
   return fit.width() == front_.w && fit.height() == front_.h ? kNearest : filter_;
 }
 
-void GpuDevice::FilterFrame(const Canvas& canvas, const Texture& frame, const View& view,
+void GpuDevice::FilterFrame(const Canvas& canvas, const Tex& frame, const View& view,
                             const Rect& fit) {
   const PresentFilter filter = FilterFor(view, fit);
   if (filter == kFsr) DrawBetween(canvas.commands, Pass::Easu, frame, fsr_tex_, fit);
@@ -132,8 +132,8 @@ void GpuDevice::FilterFrame(const Canvas& canvas, const Texture& frame, const Vi
 }
 
 // A pass whose result another one reads: `to` is made as large as `size`.
-void GpuDevice::DrawBetween(SDL_GPUCommandBuffer* commands, Pass pass, const Texture& src,
-                            Texture& to, const Rect& size) {
+void GpuDevice::DrawBetween(SDL_GPUCommandBuffer* commands, Pass pass, const Tex& src, Tex& to,
+                            const Rect& size) {
   if (to.w != size.width() || to.h != size.height()) {
     to = {.w = size.width(), .h = size.height(), .gpu_format = present_fmt_, .rt = true};
     if (!Allocate(to, SDL_GPU_TEXTUREUSAGE_SAMPLER)) {
@@ -157,8 +157,8 @@ SDL_GPURenderPass* GpuDevice::BeginPass(const Canvas& canvas, SDL_GPULoadOp load
 }
 
 // Adds the two sizes to `params`.
-void GpuDevice::DrawPass(const Canvas& canvas, SDL_GPURenderPass* render, Pass pass,
-                         const Texture& src, const SDL_GPUViewport& where, PresentParams params,
+void GpuDevice::DrawPass(const Canvas& canvas, SDL_GPURenderPass* render, Pass pass, const Tex& src,
+                         const SDL_GPUViewport& where, PresentParams params,
                          const SamplerKey& sampler) {
   const auto w = static_cast<float>(src.w), h = static_cast<float>(src.h);
   params.size = {w, h, 1 / w, 1 / h};

@@ -56,13 +56,13 @@ bool SameBytes(const T& a, const T& b) {
 
 // Hash and equality in one.
 template <class Key>
-struct ByBytes {
+struct BytesHash {
   size_t operator()(const Key& key) const {
     return std::hash<std::string_view>()({reinterpret_cast<const char*>(&key), sizeof key});
   }
   bool operator()(const Key& a, const Key& b) const { return SameBytes(a, b); }
 };
 template <class Key, class Value>
-using Cache = std::unordered_map<Key, Value, ByBytes<Key>, ByBytes<Key>>;
+using Cache = std::unordered_map<Key, Value, BytesHash<Key>, BytesHash<Key>>;
 
 }  // namespace recomp::gfx::gpu

@@ -14,34 +14,34 @@ constexpr uint32_t kFfFragCode[] = {
 constexpr uint32_t kPresentVertCode[] = {
 #include "present.vert.spirv"
 };
-constexpr uint32_t kPlainCode[] = {
+constexpr uint32_t kPlainFrag[] = {
 #include "plain.frag.spirv"
 };
-constexpr uint32_t kSharpCode[] = {
+constexpr uint32_t kSharpFrag[] = {
 #include "sharp.frag.spirv"
 };
-constexpr uint32_t kBicubicCode[] = {
+constexpr uint32_t kBicubicFrag[] = {
 #include "bicubic.frag.spirv"
 };
-constexpr uint32_t kLanczosCode[] = {
+constexpr uint32_t kLanczosFrag[] = {
 #include "lanczos.frag.spirv"
 };
-constexpr uint32_t kBicubicSharpCode[] = {
+constexpr uint32_t kBicubicSharpFrag[] = {
 #include "bicubic_sharp.frag.spirv"
 };
-constexpr uint32_t kEasuCode[] = {
+constexpr uint32_t kEasuFrag[] = {
 #include "easu.frag.spirv"
 };
-constexpr uint32_t kRcasCode[] = {
+constexpr uint32_t kRcasFrag[] = {
 #include "rcas.frag.spirv"
 };
-constexpr uint32_t kDebandCode[] = {
+constexpr uint32_t kDebandFrag[] = {
 #include "deband.frag.spirv"
 };
-constexpr uint32_t kOverlayCode[] = {
+constexpr uint32_t kOverlayFrag[] = {
 #include "overlay.frag.spirv"
 };
-constexpr uint32_t kPictureCode[] = {
+constexpr uint32_t kCursorFrag[] = {
 #include "picture.frag.spirv"
 };
 
@@ -53,8 +53,8 @@ const Program kPresentVert{.spirv = kPresentVertCode, .vertex = true, .uniform_b
 
 Program PassProgram(Pass pass) {
   constexpr std::span<const uint32_t> kCode[kPasses] = {
-      kPlainCode, kSharpCode, kBicubicCode, kLanczosCode, kBicubicSharpCode,
-      kEasuCode,  kRcasCode,  kDebandCode,  kOverlayCode, kPictureCode};
+      kPlainFrag, kSharpFrag, kBicubicFrag, kLanczosFrag, kBicubicSharpFrag,
+      kEasuFrag,  kRcasFrag,  kDebandFrag,  kOverlayFrag, kCursorFrag};
   return {.spirv = kCode[static_cast<int>(pass)], .samplers = pass == Pass::Overlay ? 3u : 1u};
 }
 

@@ -25,8 +25,8 @@ constexpr uint64_t kHitchSpacingNs = SDL_NS_PER_SECOND;
 
 }  // namespace
 
-GpuDevice::Texture GpuDevice::CreateColor(int w, int h) {
-  Texture color{.w = w, .h = h, .rt = true};
+GpuDevice::Tex GpuDevice::CreateColor(int w, int h) {
+  Tex color{.w = w, .h = h, .rt = true};
   if (!Allocate(color, SDL_GPU_TEXTUREUSAGE_SAMPLER))
     FatalF("gfx: cannot create a %dx%d render target: %s", w, h, SDL_GetError());
   return color;
@@ -136,7 +136,7 @@ void GpuDevice::Show(SDL_GPUCommandBuffer* commands) {
   if (presenter_.joinable()) return HandOver();
   if (!host_.CanBeSeen(window_)) return;
   const GpuHost::Drawable drawable = AcquireDrawable(commands);
-  if (drawable.texture) DrawFrame(commands, drawable);
+  if (drawable.texture) Present(commands, drawable);
 }
 
 void GpuDevice::HandOver() {
@@ -195,7 +195,7 @@ bool GpuDevice::ShowHandedOver() {
     SyncOverlays();
     SyncCursor();
     Flush();
-    DrawFrame(commands, drawable);
+    Present(commands, drawable);
     NoteShown();
   }
   SDL_SubmitGPUCommandBuffer(commands);

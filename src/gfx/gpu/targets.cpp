@@ -9,7 +9,7 @@ bool GpuDevice::Targets::Has(const SDL_GPUTexture* texture) const {
   return std::ranges::count(colors, texture, &Region::tex) > 0;
 }
 
-void GpuDevice::Targets::Add(const Texture& color, int level) {
+void GpuDevice::Targets::Add(const Tex& color, int level) {
   if (!color.tex) return;  // no frame size has been set yet
   if (formats.count == 0) formats.alpha = HasAlpha(color.fmt);
   colors[formats.count] = {color.get(), color.Bounds(level), level};
@@ -17,8 +17,8 @@ void GpuDevice::Targets::Add(const Texture& color, int level) {
 }
 
 // Null unless it names a level of a texture that can be drawn into.
-const GpuDevice::Texture* GpuDevice::RenderTarget(ColorTarget target) const {
-  const Texture* texture = Find(target.tex);
+const GpuDevice::Tex* GpuDevice::RenderTarget(ColorTarget target) const {
+  const Tex* texture = Find(target.tex);
   return texture && texture->rt && target.level >= 0 && target.level < texture->levels ? texture
                                                                                        : nullptr;
 }
@@ -32,7 +32,7 @@ void GpuDevice::Bind(const Targets& targets) {
 
 void GpuDevice::BindTarget() {
   Targets targets;
-  const Texture* first = RenderTarget(current_colors_[0]);
+  const Tex* first = RenderTarget(current_colors_[0]);
   targets.Add(first ? *first : backbuffer_, first ? current_colors_[0].level : 0);
   for (int i = 1; i < kColorTargets && RenderTarget(current_colors_[i]); ++i) {
     targets.Add(*RenderTarget(current_colors_[i]), current_colors_[i].level);
@@ -73,7 +73,7 @@ void GpuDevice::StretchRect(ColorTarget src, const Rect& sr, ColorTarget dst, co
   const Lock lock(mu_);
   const auto clipped = [&](ColorTarget target, const Rect& r) -> Region {
     if (!target.tex) return {backbuffer_.get(), Intersection(r, backbuffer_.Bounds())};
-    const Texture* texture = RenderTarget(target);
+    const Tex* texture = RenderTarget(target);
     if (!texture) return {};
     return {texture->get(), Intersection(r, texture->Bounds(target.level)), target.level};
   };

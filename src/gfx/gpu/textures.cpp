@@ -75,12 +75,12 @@ bool HasAlpha(Format fmt) {
   return IsCompressed(fmt) || std::ranges::count(kWithAlpha, fmt) > 0;
 }
 
-Rect GpuDevice::Texture::Bounds(int level) const {
+Rect GpuDevice::Tex::Bounds(int level) const {
   return tex ? Rect{0, 0, std::max(1, w >> level), std::max(1, h >> level)} : Rect{};
 }
 
 // Makes what `texture` describes, or leaves the reason in SDL's error.
-bool GpuDevice::Allocate(Texture& texture, SDL_GPUTextureUsageFlags usage) {
+bool GpuDevice::Allocate(Tex& texture, SDL_GPUTextureUsageFlags usage) {
   const SDL_GPUTextureCreateInfo info{
       .type = texture.cube ? SDL_GPU_TEXTURETYPE_CUBE : SDL_GPU_TEXTURETYPE_2D,
       .format = texture.gpu_format,
@@ -101,19 +101,19 @@ bool GpuDevice::Allocate(Texture& texture, SDL_GPUTextureUsageFlags usage) {
   return texture.tex != nullptr;
 }
 
-TextureId GpuDevice::Add(Texture texture) {
+TextureId GpuDevice::Add(Tex texture) {
   textures_.emplace(next_id_, std::move(texture));
   return next_id_++;
 }
 
-const GpuDevice::Texture* GpuDevice::Find(TextureId id) const {
+const GpuDevice::Tex* GpuDevice::Find(TextureId id) const {
   return FindIn(textures_, id);
 }
 
 TextureId GpuDevice::CreateTexture(int w, int h, int levels, Format fmt, bool rt) {
   const Lock lock(mu_);
   if (w < 1 || h < 1) return 0;
-  Texture texture{nullptr, w, h, Levels(levels, w, h), GpuFormat(fmt), fmt, rt};
+  Tex texture{nullptr, w, h, Levels(levels, w, h), GpuFormat(fmt), fmt, rt};
   if (!Allocate(texture, SDL_GPU_TEXTUREUSAGE_SAMPLER)) {
     WarnF("gfx: CreateTexture %dx%d x%d fmt %u failed: %s\n", w, h, texture.levels,
           static_cast<unsigned>(fmt), SDL_GetError());
@@ -126,7 +126,7 @@ TextureId GpuDevice::CreateTexture(int w, int h, int levels, Format fmt, bool rt
 TextureId GpuDevice::CreateCubeTexture(int size, int levels, Format fmt) {
   const Lock lock(mu_);
   if (size < 1) return 0;
-  Texture texture{nullptr, size, size, Levels(levels, size, size), GpuFormat(fmt), fmt};
+  Tex texture{nullptr, size, size, Levels(levels, size, size), GpuFormat(fmt), fmt};
   texture.cube = true;
   if (!Allocate(texture, SDL_GPU_TEXTUREUSAGE_SAMPLER)) {
     WarnF("gfx: CreateCubeTexture %d x%d fmt %u failed: %s\n", size, texture.levels,
@@ -138,7 +138,7 @@ TextureId GpuDevice::CreateCubeTexture(int size, int levels, Format fmt) {
 
 void GpuDevice::DestroyTexture(TextureId id) {
   const Lock lock(mu_);
-  const Texture* texture = Find(id);
+  const Tex* texture = Find(id);
   if (!texture) return;
   if (Pending(texture->get()) || batch_.UploadsTo(texture->get())) Flush();
   for (ColorTarget& target : current_colors_) {
@@ -165,7 +165,7 @@ uint32_t* GpuDevice::QueueUpload(const Region& to, size_t size) {
 void GpuDevice::Update(TextureId id, int layer, int level, const Rect& r, const void* src,
                        uint32_t pitch) {
   const Lock lock(mu_);
-  const Texture* texture = Find(id);
+  const Tex* texture = Find(id);
   if (!texture || level < 0 || level >= texture->levels) return;
   if (layer < 0 || layer >= (texture->cube ? kCubeFaces : 1)) return;
   Rect c = Intersection(r, texture->Bounds(level));
@@ -197,7 +197,7 @@ void GpuDevice::UpdateCubeTexture(TextureId id, int face, int level, const Rect&
 
 void GpuDevice::FillTexture(TextureId id, const Rect& r, uint32_t argb) {
   const Lock lock(mu_);
-  const Texture* texture = Find(id);
+  const Tex* texture = Find(id);
   if (!texture) return;
   Rect c = Intersection(r, texture->Bounds());
   if (c.empty()) return;
@@ -208,7 +208,7 @@ void GpuDevice::FillTexture(TextureId id, const Rect& r, uint32_t argb) {
 
 DepthId GpuDevice::CreateDepth(int w, int h, Format fmt) {
   const Lock lock(mu_);
-  Texture depth{.w = w, .h = h, .gpu_format = depth24s8_, .fmt = fmt};
+  Tex depth{.w = w, .h = h, .gpu_format = depth24s8_, .fmt = fmt};
   if (fmt == Format::D16) depth.gpu_format = SDL_GPU_TEXTUREFORMAT_D16_UNORM;
   if (fmt == Format::D24X8) depth.gpu_format = depth24_;
   if (fmt == Format::D32) depth.gpu_format = SDL_GPU_TEXTUREFORMAT_D32_FLOAT;

@@ -36,7 +36,7 @@ double Screen::RefreshRate() const {
   return mode && mode->refresh_rate > 0 ? mode->refresh_rate : kUsualRefreshRate;
 }
 
-bool Screen::Show(const Picture& frame, const Rect& changed) {
+bool Screen::Show(const Surface& frame, const Rect& changed) {
   if (frame.px.empty() || !UploadFrame(frame, changed)) return false;
   SDL_Renderer* const renderer = renderer_.get();
   int out_w = 0, out_h = 0;
@@ -58,7 +58,7 @@ bool Screen::Show(const Picture& frame, const Rect& changed) {
   return true;
 }
 
-bool Screen::UploadFrame(const Picture& frame, Rect changed) {
+bool Screen::UploadFrame(const Surface& frame, Rect changed) {
   if (!frame_ || frame_->w != frame.w || frame_->h != frame.h) {
     frame_.reset(SDL_CreateTexture(renderer_.get(), SDL_PIXELFORMAT_XRGB8888,
                                    SDL_TEXTUREACCESS_STREAMING, frame.w, frame.h));

@@ -9,7 +9,7 @@
 
 #include "gfx/present_state.h"
 #include "gfx/sdl.h"
-#include "gfx/soft/picture.h"
+#include "gfx/soft/surface.h"
 
 namespace recomp::gfx::soft {
 
@@ -34,7 +34,7 @@ class Screen {
   double RefreshRate() const;
 
   // `changed` is what differs from the frame shown last. False when nothing could be shown.
-  bool Show(const Picture& frame, const Rect& changed);
+  bool Show(const Surface& frame, const Rect& changed);
 
  private:
   struct Uploaded {
@@ -43,7 +43,7 @@ class Screen {
     int w = 0, h = 0;  // frame pixels
   };
 
-  bool UploadFrame(const Picture& frame, Rect changed);
+  bool UploadFrame(const Surface& frame, Rect changed);
   Uploaded Upload(const present_state::PresentPicture& picture, SDL_ScaleMode scaling);
   void DrawPicture(present_state::PictureSlot slot, SDL_ScaleMode scaling, const RectF& zoomed);
 

@@ -8,13 +8,13 @@
 #include <span>
 #include <vector>
 
-#include "gfx/soft/picture.h"
 #include "gfx/soft/screen.h"
+#include "gfx/soft/surface.h"
 
 namespace recomp::gfx {
 namespace {
 
-using soft::Picture;
+using soft::Surface;
 
 class SoftDevice final : public Device {
  public:
@@ -43,11 +43,11 @@ class SoftDevice final : public Device {
     if (target_ == id) target_ = 0;
   }
   void FillTexture(TextureId id, const Rect& r, uint32_t argb) override {
-    if (Picture* texture = Texture(id)) texture->Fill(r, argb);
+    if (Surface* texture = Texture(id)) texture->Fill(r, argb);
   }
   void UpdateTexture(TextureId id, int level, const Rect& r, const void* src,
                      uint32_t pitch) override {
-    Picture* texture = Texture(id);
+    Surface* texture = Texture(id);
     if (!texture || level != 0) return;
     texture->Copy(src, pitch, texture->fmt, {0, 0, r.width(), r.height()}, r);
   }
@@ -65,7 +65,7 @@ class SoftDevice final : public Device {
   void StretchRect(ColorTarget src, const Rect& sr, ColorTarget dst, const Rect& dr,
                    bool) override {
     if (!Texture(src.tex) || !Texture(dst.tex)) return;
-    const Picture copy = *Texture(src.tex);  // the two may be one
+    const Surface copy = *Texture(src.tex);  // the two may be one
     if (Intersection(sr, copy.bounds()) != sr) return;
     Texture(dst.tex)->Copy(copy.px.data(), copy.pitch(), Format::A8R8G8B8, sr, dr);
   }
@@ -88,7 +88,7 @@ class SoftDevice final : public Device {
     Target().Read(r, dst, pitch, fmt);
   }
   uint32_t StartReadBack(const Rect& r) override {
-    Picture& snapshot = read_backs_[++last_ticket_];
+    Surface& snapshot = read_backs_[++last_ticket_];
     snapshot.Resize(r.width(), r.height());
     Target().Read(r, snapshot.px.data(), snapshot.pitch(), Format::A8R8G8B8);
     return last_ticket_;
@@ -115,14 +115,10 @@ class SoftDevice final : public Device {
   }
   void PresentFront() override {
     pending_ = true;
-    ShowPending();
+    ShowIfDue();
   }
   void ShowPending() override {
-    if (!pending_ || !slots_.Take(SDL_GetTicksNS())) return;
-    pending_ = false;
-    if (!screen_.Show(front_, dirty_)) return;
-    dirty_ = {};
-    ++shown_;
+    if (pending_) ShowIfDue();
   }
   uint64_t ShownFrames() override { return shown_; }
   void SetMaxShowRate(int hz) override { max_show_hz_ = std::max(hz, 0); }
@@ -148,21 +144,29 @@ class SoftDevice final : public Device {
   void DrawMapped(uint32_t, uint32_t) override {}
 
  private:
-  Picture* Texture(TextureId id) {
+  void ShowIfDue() {
+    if (!slots_.Take(SDL_GetTicksNS())) return;
+    pending_ = false;
+    if (!screen_.Show(front_, dirty_)) return;
+    dirty_ = {};
+    ++shown_;
+  }
+
+  Surface* Texture(TextureId id) {
     return id < textures_.size() && textures_[id] ? &*textures_[id] : nullptr;
   }
-  Picture& BackBuffer() { return *textures_[0]; }
-  Picture& Target() { return *textures_[target_]; }
+  Surface& BackBuffer() { return *textures_[0]; }
+  Surface& Target() { return *textures_[target_]; }
 
-  std::vector<std::optional<Picture>> textures_{Picture{}};  // by id; freed ids are used again
+  std::vector<std::optional<Surface>> textures_{Surface{}};  // by id; freed ids are used again
   TextureId target_ = 0;
   DepthId last_depth_ = 0;
-  std::map<uint32_t, Picture> read_backs_;  // by ticket
+  std::map<uint32_t, Surface> read_backs_;  // by ticket
   uint32_t last_ticket_ = 0;
   std::vector<uint8_t> mapped_vertices_;
   std::vector<uint16_t> mapped_indices_;
 
-  Picture front_;
+  Surface front_;
   Rect dirty_;  // of the front image, since it was last shown
   bool pending_ = false;
   int max_show_hz_ = 0;

@@ -39,8 +39,8 @@ void ShootBackBuffer(int frame, const gfx::Rect& bounds) {
   Shoot("frame", frame, bounds, &gfx::Device::ReadBack);
 }
 
-// From the device: the primary surface's memory holds only what the game has touched.
-void ShootFrontImage(const gfx::Rect& bounds) {
+// From the device's memory: the primary surface's holds only what the game has touched.
+void ShotFromMemory(const gfx::Rect& bounds) {
   static int frame = 0;
   if (ShotIsDue(++frame)) Shoot("front", frame, bounds, &gfx::Device::ReadBackFront);
 }

@@ -11,7 +11,7 @@ namespace recomp::ddraw {
 
 // Every QV_SHOT_EVERY-th frame goes into QV_SHOT_DIR; 3-D frames only from QV_SHOT_FROM on.
 void ShootBackBuffer(int frame, const gfx::Rect& bounds);
-void ShootFrontImage(const gfx::Rect& bounds);
+void ShotFromMemory(const gfx::Rect& bounds);
 
 // Logs frames that took longer than QV_HITCH milliseconds, and the rate every QV_FPS_REPORT
 // seconds.

@@ -50,7 +50,7 @@ uint64_t (*g_frame_clock)() = SDL_GetTicks;
 void PushFront(const Surface& primary, const gfx::Rect& changed) {
   DelayIfAsked();
   Gfx().BlitFront(GPtr(primary.mem), primary.pitch, primary.fmt, changed, changed);
-  ShootFrontImage(primary.bounds());
+  ShotFromMemory(primary.bounds());
   if (g_last_present_ms && g_frame_clock() - *g_last_present_ms <= kQuietAfter3dMs) return;
   Gfx().PresentFront();
 }

@@ -11,7 +11,7 @@
 
 namespace recomp::gfx::soft {
 
-struct Picture {
+struct Surface {
   int w = 0, h = 0;
   Format fmt = Format::X8R8G8B8;  // of what is uploaded into it
   std::vector<uint32_t> px;       // ARGB, whatever the format

@@ -1,4 +1,4 @@
-#include "gfx/soft/picture.h"
+#include "gfx/soft/surface.h"
 
 #include <algorithm>
 
@@ -20,13 +20,13 @@ const uint8_t* RowOf(const void* pixels, uint32_t pitch, ptrdiff_t row) {
 
 // Calls draw(source bytes, destination pixel) for each pixel of `area`.
 template <class Draw>
-void ForEachPixel(Picture& picture, const Rect& area, const Stretch& stretch, const void* src,
+void ForEachPixel(Surface& surface, const Rect& area, const Stretch& stretch, const void* src,
                   uint32_t pitch, ptrdiff_t pixel_size, Draw draw) {
   const bool scales = stretch.scales();
   const int32_t first = stretch.Column(area.left);
   for (int32_t y = area.top; y < area.bottom; ++y) {
     const uint8_t* row = RowOf(src, pitch, stretch.Row(y));
-    uint32_t* out = picture.At(area.left, y);
+    uint32_t* out = surface.At(area.left, y);
     for (int32_t i = 0; i < area.width(); ++i) {
       draw(row + (scales ? stretch.Column(area.left + i) : first + i) * pixel_size, out[i]);
     }
@@ -46,20 +46,20 @@ uint32_t Blended(uint32_t over, uint32_t under) {
 
 }  // namespace
 
-void Picture::Resize(int width, int height) {
+void Surface::Resize(int width, int height) {
   w = std::max(width, 0);
   h = std::max(height, 0);
   px.assign(static_cast<size_t>(w) * h, kOpaque);
 }
 
-void Picture::Fill(const Rect& r, uint32_t argb) {
+void Surface::Fill(const Rect& r, uint32_t argb) {
   const Rect area = Intersection(r, bounds());
   if (area.empty()) return;
   for (int32_t y = area.top; y < area.bottom; ++y)
     std::fill_n(At(area.left, y), area.width(), argb);
 }
 
-void Picture::Copy(const void* src, uint32_t src_pitch, Format src_fmt, const Rect& sr,
+void Surface::Copy(const void* src, uint32_t src_pitch, Format src_fmt, const Rect& sr,
                    const Rect& dr, std::optional<uint32_t> key) {
   const Rect area = Intersection(dr, bounds());
   if (!src || sr.empty() || area.empty()) return;
@@ -82,14 +82,14 @@ void Picture::Copy(const void* src, uint32_t src_pitch, Format src_fmt, const Re
   }
 }
 
-void Picture::Blend(const void* src, uint32_t src_pitch, const Rect& sr, const Rect& dr) {
+void Surface::Blend(const void* src, uint32_t src_pitch, const Rect& sr, const Rect& dr) {
   const Rect area = Intersection(dr, bounds());
   if (!src || sr.empty() || area.empty()) return;
   ForEachPixel(*this, area, {sr, dr}, src, src_pitch, 4,
                [](const uint8_t* p, uint32_t& out) { out = Blended(le::ReadU32(p), out); });
 }
 
-void Picture::Read(const Rect& r, void* dst, uint32_t dst_pitch, Format dst_fmt) const {
+void Surface::Read(const Rect& r, void* dst, uint32_t dst_pitch, Format dst_fmt) const {
   const Rect area = Intersection(r, bounds());
   if (!dst || area.empty()) return;
   const ptrdiff_t skipped = (ptrdiff_t{area.left} - r.left) * PixelSize(dst_fmt);
