@@ -162,7 +162,8 @@ uint64_t hle_DDS7_BltFast(Ctx& c) {
 }
 const Export r_BltFast("IDirectDrawSurface7::BltFast", 6, hle_DDS7_BltFast);
 
-uint64_t hle_DDS7_Flip(Ctx&) {
+uint64_t hle_DDS7_Flip(Ctx& c) {
+  Self(Arg32(c, 0));  // any surface will do
   PresentPrimary();
   return kDD_OK;
 }

@@ -60,7 +60,11 @@ const Export r_GetTextureStageState("IDirect3DDevice7::GetTextureStageState", 4,
                                     hle_Dev7_GetTextureStageState);
 
 // Whatever the states are, one pass draws them.
-const Export r_ValidateDevice("IDirect3DDevice7::ValidateDevice", 2, AnswerThroughPointer<1>);
+uint64_t hle_Dev7_ValidateDevice(Ctx& c) {
+  Dev(c);
+  return AnswerThroughPointer<1>(c);
+}
+const Export r_ValidateDevice("IDirect3DDevice7::ValidateDevice", 2, hle_Dev7_ValidateDevice);
 
 // Textures.
 
@@ -84,7 +88,11 @@ uint64_t hle_Dev7_GetTexture(Ctx& c) {
 }
 const Export r_GetTexture("IDirect3DDevice7::GetTexture", 3, hle_Dev7_GetTexture);
 
-const Export r_PreLoad("IDirect3DDevice7::PreLoad", 2, Answer<kDD_OK>);
+uint64_t hle_Dev7_PreLoad(Ctx& c) {
+  Dev(c);
+  return kD3D_OK;
+}
+const Export r_PreLoad("IDirect3DDevice7::PreLoad", 2, hle_Dev7_PreLoad);
 
 // Geometry.
 

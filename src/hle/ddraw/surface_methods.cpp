@@ -187,15 +187,24 @@ const Export r_GetPriority("IDirectDrawSurface7::GetPriority", 2, hle_DDS7_Get<&
 const Export r_GetLOD("IDirectDrawSurface7::GetLOD", 2, hle_DDS7_Get<&Surface::lod>);
 
 // Surfaces are never lost, never paged out and never busy, and the window does the clipping.
-const Export r_IsLost("IDirectDrawSurface7::IsLost", 1, Answer<kDD_OK>);
-const Export r_Restore("IDirectDrawSurface7::Restore", 1, Answer<kDD_OK>);
-const Export r_PageLock("IDirectDrawSurface7::PageLock", 2, Answer<kDD_OK>);
-const Export r_PageUnlock("IDirectDrawSurface7::PageUnlock", 2, Answer<kDD_OK>);
-const Export r_GetBltStatus("IDirectDrawSurface7::GetBltStatus", 2, Answer<kDD_OK>);
-const Export r_GetFlipStatus("IDirectDrawSurface7::GetFlipStatus", 2, Answer<kDD_OK>);
-const Export r_SetClipper("IDirectDrawSurface7::SetClipper", 2, Answer<kDD_OK>);
+uint64_t hle_DDS7_Succeed(Ctx& c) {
+  This(c);
+  return kDD_OK;
+}
+const Export r_IsLost("IDirectDrawSurface7::IsLost", 1, hle_DDS7_Succeed);
+const Export r_Restore("IDirectDrawSurface7::Restore", 1, hle_DDS7_Succeed);
+const Export r_PageLock("IDirectDrawSurface7::PageLock", 2, hle_DDS7_Succeed);
+const Export r_PageUnlock("IDirectDrawSurface7::PageUnlock", 2, hle_DDS7_Succeed);
+const Export r_GetBltStatus("IDirectDrawSurface7::GetBltStatus", 2, hle_DDS7_Succeed);
+const Export r_GetFlipStatus("IDirectDrawSurface7::GetFlipStatus", 2, hle_DDS7_Succeed);
+const Export r_SetClipper("IDirectDrawSurface7::SetClipper", 2, hle_DDS7_Succeed);
+
+uint64_t hle_DDS7_GetUniquenessValue(Ctx& c) {
+  This(c);
+  return AnswerThroughPointer<1>(c);
+}
 const Export r_GetUniquenessValue("IDirectDrawSurface7::GetUniquenessValue", 2,
-                                  AnswerThroughPointer<1>);
+                                  hle_DDS7_GetUniquenessValue);
 
 }  // namespace
 }  // namespace recomp::ddraw

@@ -165,6 +165,7 @@ TEST_F(Objects, ACallOnAReleasedSurfaceEndsTheProgram) {
   const uint32_t surface = Create(Describe(0, 8, 8));
   On(surface, "Release");
   EXPECT_EXIT(Unlock(surface), testing::ExitedWithCode(3), "IDirectDrawSurface7 call on unknown");
+  EXPECT_EXIT(On(surface, "IsLost"), testing::ExitedWithCode(3), "call on unknown");
 }
 
 TEST_F(Objects, EverythingGoesWithItsLastHolder) {
