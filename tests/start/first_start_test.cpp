@@ -105,6 +105,23 @@ TEST_F(FirstStart, AKillWhileCopyingLeavesNoHalfGame) {
   EXPECT_FALSE(fs::exists(storage + "/game.part"));
 }
 
+TEST_F(FirstStart, ClosingEndsACopyThatIsStuckAndLeavesNoHalfGame) {
+  {
+    const HeldFile held(copy / "Data/a.qvr");
+    Child closed(Command(from_copy));
+    ASSERT_TRUE(held.WaitForReader());
+    Press("alt+F4");
+    // The system would break the hold after 45 seconds.
+    ASSERT_TRUE(WaitUntil([&] { return !closed.Running(); }, std::chrono::seconds(15)));
+    EXPECT_EQ(closed.Wait(), 2);
+  }
+  EXPECT_FALSE(fs::exists(storage + "/game"));
+
+  const Child again(Command(from_copy));
+  EXPECT_TRUE(Logs(playing));
+  EXPECT_FALSE(fs::exists(storage + "/game.part"));
+}
+
 TEST_F(FirstStart, TakesAHomeFolderWithSpacesAndAccents) {
   const std::string odd = home / "Zoë van Müller";
   const Child program("env -i DISPLAY=$DISPLAY HOME='" + odd + "' '" KESTRUNE "' " + from_copy);

@@ -1,6 +1,7 @@
 #include "port/install/window.h"
 
 #include <SDL3/SDL_init.h>
+#include <SDL3/SDL_timer.h>
 
 #include <algorithm>
 #include <cmath>
@@ -18,6 +19,7 @@ namespace qv::install {
 namespace {
 
 constexpr int kFrameMs = 30;
+constexpr uint64_t kTidyingMs = 1000;
 
 }  // namespace
 
@@ -147,10 +149,13 @@ std::string Window::Run(const std::string& title, std::function<std::string(Task
       [=](const std::string& why) { end(why.empty() ? "failed" : why); });
 
   Page page{.title = title, .buttons = {TrIn(PageLanguage(), "Cancel")}};
-  while (!task->ended) {
+  for (uint64_t last_open = SDL_GetTicks(); !task->ended;) {
     page.progress = {task->done, task->total};
-    // The job tidies up first.
+    // The job tidies up first. But a disc or a network drive may keep it from ever looking, and
+    // must not hold a player who wants to leave.
     if (Show(page) || closed_) task->cancel = true;
+    if (!closed_) last_open = SDL_GetTicks();
+    if (SDL_GetTicks() - last_open > kTidyingMs) return kCancelled;
   }
   return task->result;
 }

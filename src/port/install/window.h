@@ -30,7 +30,8 @@ class Window {
   // pointer, by Enter or Space, or the last one by Esc.
   std::optional<size_t> Show(const Page& page);
 
-  // Runs the job on a worker, with a progress bar and Cancel, and gives its result.
+  // Runs the job on a worker, with a progress bar and Cancel, and gives its result. Once the
+  // window is closed, the job may be left running: it has to own what it works with.
   std::string Run(const std::string& title, std::function<std::string(Task&)> job);
 
  private:
