@@ -16,10 +16,7 @@ constexpr std::string_view kWhiteSpace = "\t\n\r ";
 constexpr std::string_view kNumberBytes = "+-.0123456789Ee";
 
 // Never destroyed: threads that nobody joins may read replies while the program ends.
-const Json& Null() {
-  static const Json& null = *new Json;
-  return null;
-}
+const Json& kNull = *new Json;
 
 // What strtod makes of it, whatever the host's locale takes for a decimal point.
 double ToDouble(std::string_view text) {
@@ -181,11 +178,11 @@ bool Json::Parse(std::string_view text, Json* out, std::string* error) {
 
 const Json& Json::operator[](std::string_view key) const {
   const auto member = obj.find(key);
-  return type == Type::Object && member != obj.end() ? member->second : Null();
+  return type == Type::Object && member != obj.end() ? member->second : kNull;
 }
 
 const Json& Json::operator[](size_t index) const {
-  return type == Type::Array && index < arr.size() ? arr[index] : Null();
+  return type == Type::Array && index < arr.size() ? arr[index] : kNull;
 }
 
 size_t Json::size() const {

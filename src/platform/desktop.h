@@ -3,10 +3,10 @@
 
 #include <string>
 
-namespace recomp::platform {
+namespace qv::native {
 
 // Hands a web address or an absolute path to the program that the user has for it, and does not
 // wait for that. False when the desktop has no such service.
-bool OpenOnDesktop(const std::string& address);
+bool OpenUrl(const std::string& address);
 
-}  // namespace recomp::platform
+}  // namespace qv::native

@@ -10,9 +10,11 @@
 
 #include "platform/user_folders.h"
 
-namespace recomp::platform {
+namespace qv::native {
 
-bool OpenOnDesktop(const std::string& address) {
+using recomp::platform::OriginalDataHome;
+
+bool OpenUrl(const std::string& address) {
   if (address.empty() || address.starts_with('-')) return false;  // it would be read as an option
 
   // The user's choice of programs lies in the data folder that we were started with.
@@ -35,4 +37,4 @@ bool OpenOnDesktop(const std::string& address) {
   return true;
 }
 
-}  // namespace recomp::platform
+}  // namespace qv::native

@@ -43,7 +43,7 @@ std::string CodeInClipboard() {
 }  // namespace
 
 std::string GogLoginCode(const std::string& url, std::chrono::milliseconds patience) {
-  platform::OpenOnDesktop(url);
+  native::OpenUrl(url);
   SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_INFORMATION, "Sign in to GOG.com",
                            "Sign in in the browser. When it finishes on a blank page, copy that "
                            "page's address (Ctrl+L, Ctrl+C).",

@@ -47,7 +47,7 @@ struct Icon {
   void (*action)();
 };
 constexpr Icon kIcons[] = {
-    {"☕", "Support the project", "", [] { recomp::platform::OpenOnDesktop(Build().support_url); }},
+    {"☕", "Support the project", "", [] { native::OpenUrl(Build().support_url); }},
     {"⚙", "Settings", " Kestrune", ShowSettings},
 };
 

@@ -101,17 +101,16 @@ void Page(Ui& ui, const std::shared_ptr<Reader>& reader, const ButtonList& butto
   ui.Buttons(pages > 1 ? WithPager(buttons, reader, reader->page, pages) : buttons);
 }
 
-std::string InsteadOfNotes(const Ui& ui, ReleaseList::State state) {
-  if (state == ReleaseList::kFailed) return ui.T("Could not reach GitHub. Try again later.");
-  if (state != ReleaseList::kReady) return ui.T("Checking GitHub…");
+std::string InsteadOfNotes(const Ui& ui, Wn state) {
+  if (state == kWnFailed) return ui.T("Could not reach GitHub. Try again later.");
+  if (state != kWnReady) return ui.T("Checking GitHub…");
   return TrIn(ui.lang(), "You have the latest version: {1}.", {kVersion});
 }
 
 void LayOutNotes(Ui& ui, const std::shared_ptr<Reader>& reader) {
   const ReleaseList& list = TheHost().releases();
-  const ButtonList buttons = {
-      {ui.T("Go to releases"), [] { recomp::platform::OpenOnDesktop(ReleasesPage()); }},
-      {ui.T("Close"), ShowSettings}};
+  const ButtonList buttons = {{ui.T("Go to releases"), [] { native::OpenUrl(ReleasesPage()); }},
+                              {ui.T("Close"), ShowSettings}};
   ui.Close(ShowSettings);
   ui.Title(ui.T("What's new?"));
   if (reader->lines.empty()) reader->lines = LinesOf(ui, list.recent);

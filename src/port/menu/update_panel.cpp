@@ -18,9 +18,8 @@ constexpr char kDownloaded[] =
 constexpr char kSampleName[] = "kestrune-v<version>-linux-x86_64.tar.gz";
 
 ButtonList OfferOf(const Ui& ui, const Update& newer) {
-  ButtonList buttons = {
-      {ui.T("What's new"), [page = newer.page] { recomp::platform::OpenOnDesktop(page); }},
-      {ui.T("Later"), ShowSettings}};
+  ButtonList buttons = {{ui.T("What's new"), [page = newer.page] { native::OpenUrl(page); }},
+                        {ui.T("Later"), ShowSettings}};
   if (!newer.file.url.empty()) {
     buttons.emplace(buttons.begin(), ui.T("Download"), [newer] { DownloadUpdate(newer); });
   }
@@ -36,23 +35,23 @@ void LayOutUpdate(Ui& ui) {
     if (!buttons.empty()) ui.Buttons(buttons);
   };
   switch (update.state) {
-    case Update::kChecking:
+    case Upd::kChecking:
       return say("Updates", ui.T("Checking GitHub for a new version…"),
                  {{ui.T("Cancel"), ShowSettings}});
-    case Update::kLatest:
+    case Upd::kLatest:
       return say("Up to date", TrIn(ui.lang(), "You have the latest version: {1}.", {kVersion}),
                  ok);
-    case Update::kNewer:
+    case Upd::kNewer:
       return say("A new version",
                  TrIn(ui.lang(), "Kestrune {1} (you have {2})", {update.tag, kVersion}),
                  OfferOf(ui, update));
-    case Update::kDownloading:
+    case Upd::kDownloading:
       return say("Updates", ui.T("Downloading the new version…"), {});
-    case Update::kDone:
+    case Upd::kDone:
       return say("Updates", WithRealValue(ui.T(kDownloaded), kSampleName, update.saved_as), ok);
-    case Update::kFailed:
+    case Upd::kFailed:
       return say("Updates", ui.T("Could not reach GitHub. Try again later."), ok);
-    case Update::kNotSaved:
+    case Upd::kNotSaved:
       return say(
           "Updates",
           TrIn(ui.lang(), "Kestrune cannot write to {1} ({2}). Check that folder and try again.",

@@ -24,7 +24,7 @@ using gfx::kFilterCount;
 using gfx::kFilterNames;
 using random_map::FontText;
 
-constexpr std::array<const char*, kFilterCount> kShownNames = {
+constexpr std::array<const char*, kFilterCount> kNames = {
     "Nearest", "Bilinear", "Sharp bilinear", "Bicubic", "Lanczos", "Sharp bicubic", "FSR"};
 
 constexpr char kVariable[] = "QV_FILTER";
@@ -49,7 +49,7 @@ FontText Announcement(const std::string& id, const random_map::Locale& locale) {
   const std::optional<int> row = gfx::FilterNamed(id);
   const std::string place = row ? recomp::FormatText(" %d/%d", *row + 1, kFilterCount) : "";
   return locale.Text("Scaling") + FontText{place + ": "} +
-         locale.Text(row ? kShownNames[*row] : id.c_str());
+         locale.Text(row ? kNames[*row] : id.c_str());
 }
 
 void OnFilter(const char* name) {
@@ -89,7 +89,7 @@ std::vector<std::string> FilterIds() {
 
 std::string FilterName(const std::string& id, const std::string& lang) {
   const std::optional<int> row = gfx::FilterNamed(id);
-  return row ? TrIn(lang, kShownNames[*row]) : id;
+  return row ? TrIn(lang, kNames[*row]) : id;
 }
 
 }  // namespace qv

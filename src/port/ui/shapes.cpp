@@ -26,7 +26,7 @@ void DrawOutline(Image& canvas, const recomp::gfx::Rect& rect, uint32_t color) {
   canvas.Fill(rect.right - 1, rect.top, 1, rect.height(), color);
 }
 
-void DrawArrow(Image& canvas, int cx, int cy, uint32_t color) {
+void Arrow(Image& canvas, int cx, int cy, uint32_t color) {
   constexpr int kRows = 5;
   for (int row = 0; row < kRows; ++row) {
     const int half = kRows - row;
@@ -34,7 +34,7 @@ void DrawArrow(Image& canvas, int cx, int cy, uint32_t color) {
   }
 }
 
-void DrawLine(Image& canvas, PointF from, PointF to, float thickness, uint32_t color) {
+void Line(Image& canvas, PointF from, PointF to, float thickness, uint32_t color) {
   const auto first = [=](float a, float b) {
     return static_cast<int>(std::floor(std::min(a, b) - thickness));
   };

@@ -12,10 +12,10 @@ namespace qv::app_ui {
 void DrawOutline(random_map::Image& canvas, const recomp::gfx::Rect& rect, uint32_t color);
 
 // A triangle that points down, eleven pixels wide.
-void DrawArrow(random_map::Image& canvas, int cx, int cy, uint32_t color);
+void Arrow(random_map::Image& canvas, int cx, int cy, uint32_t color);
 
 // With smooth edges and round ends.
-void DrawLine(random_map::Image& canvas, recomp::gfx::PointF from, recomp::gfx::PointF to,
-              float thickness, uint32_t color);
+void Line(random_map::Image& canvas, recomp::gfx::PointF from, recomp::gfx::PointF to,
+          float thickness, uint32_t color);
 
 }  // namespace qv::app_ui

@@ -93,14 +93,13 @@ void Ui::Plate(const Rect& rect, bool lit) {
 }
 
 void Ui::Stroke(PointF from, PointF to) {
-  if (canvas_) DrawLine(*canvas_, from, to, kStrokeWidth, kInk);
+  if (canvas_) Line(*canvas_, from, to, kStrokeWidth, kInk);
 }
 
 void Ui::ArrowCell(const Rect& box, bool lit) {
   if (!canvas_) return;
   Frame({box.right - kArrowCellWidth, box.top, box.right, box.bottom}, lit ? kGold : kEdge);
-  DrawArrow(*canvas_, box.right - kArrowCellWidth / 2, (box.top + box.bottom) / 2,
-            lit ? kGold : kInk);
+  Arrow(*canvas_, box.right - kArrowCellWidth / 2, (box.top + box.bottom) / 2, lit ? kGold : kInk);
 }
 
 // Rows.

@@ -38,7 +38,7 @@ std::string PlainLine(std::string_view markdown) {
 }
 
 void Fail(const std::string& = {}) {
-  Latest::Announce({.state = ReleaseList::kFailed});
+  Latest::Announce({.state = kWnFailed});
 }
 
 void Fetch() {
@@ -48,7 +48,7 @@ void Fetch() {
     return Fail();
   }
   const std::string pretended = recomp::platform::Variable("QV_TEST_VERSION");
-  ReleaseList list = {.state = ReleaseList::kReady};
+  ReleaseList list = {.state = kWnReady};
   for (const Json& release : reply.json.arr) {
     if (release["draft"].b || release["prerelease"].b) continue;
     const std::string& tag = release["tag_name"].str;
@@ -67,9 +67,9 @@ std::shared_ptr<const ReleaseList> CurrentReleases() {
 }
 
 void FetchReleases() {
-  const ReleaseList::State state = Latest::Get()->state;
-  if (state == ReleaseList::kLoading || state == ReleaseList::kReady) return;
-  Latest::Set({.state = ReleaseList::kLoading});
+  const Wn state = Latest::Get()->state;
+  if (state == kWnLoading || state == kWnReady) return;
+  Latest::Set({.state = kWnLoading});
   StartWorker("releases", Fetch, Fail);
 }
 

@@ -14,9 +14,11 @@ struct Release {
   std::string date;
 };
 
+// How far "What's new?" has come.
+enum Wn { kWnNone, kWnLoading, kWnReady, kWnFailed };
+
 struct ReleaseList {
-  enum State { kNone, kLoading, kReady, kFailed };
-  State state = kNone;
+  Wn state = kWnNone;
   std::vector<Release> recent;  // five at most, without drafts and pre-releases
   bool has_newer = false;       // than the running version, or than QV_TEST_VERSION
 };

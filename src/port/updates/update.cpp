@@ -28,7 +28,7 @@ constexpr std::string_view kExtension = kSuffix.substr(kSuffix.find('.'));
 constexpr std::string_view kHttps = "https://", kDigestKind = "sha256:";
 
 void Fail(const std::string& = {}) {
-  Latest::Announce({.state = Update::kFailed});
+  Latest::Announce({.state = Upd::kFailed});
 }
 
 // The last one that fits.
@@ -54,7 +54,7 @@ void Check() {
     return Fail();
   }
   std::fprintf(stderr, "qv: update check: %s on GitHub, this is %s\n", tag.c_str(), kVersion);
-  Latest::Announce({.state = Newer(tag, kVersion) ? Update::kNewer : Update::kLatest,
+  Latest::Announce({.state = Newer(tag, kVersion) ? Upd::kNewer : Upd::kLatest,
                     .tag = tag,
                     .page = page.starts_with(kHttps) ? page : ReleasesPage(),
                     .file = FileForThisPlatform(reply.json["assets"])});
@@ -119,9 +119,9 @@ void Download(const Update& update) {
                path.empty() ? "failed" : path.c_str(), error.c_str(), status);
   if (!arrived) return Fail();
   if (path.empty()) {
-    return Latest::Announce({.state = Update::kNotSaved, .folder = Folder(), .error = error});
+    return Latest::Announce({.state = Upd::kNotSaved, .folder = Folder(), .error = error});
   }
-  Latest::Announce({.state = Update::kDone, .saved_as = path.filename().string()});
+  Latest::Announce({.state = Upd::kDone, .saved_as = path.filename().string()});
 }
 
 }  // namespace
@@ -131,13 +131,13 @@ std::shared_ptr<const Update> CurrentUpdate() {
 }
 
 void CheckForUpdates() {
-  Latest::Set({.state = Update::kChecking});
+  Latest::Set({.state = Upd::kChecking});
   StartWorker("update check", Check, Fail);
 }
 
 void DownloadUpdate(const Update& newer) {
   auto download = [newer] { Download(newer); };
-  Latest::Set({.state = Update::kDownloading});
+  Latest::Set({.state = Upd::kDownloading});
   StartWorker("update download", std::move(download), Fail);
 }
 

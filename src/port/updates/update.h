@@ -15,9 +15,10 @@ struct ReleaseFile {
   std::string sha256;  // likewise empty
 };
 
+enum class Upd { kChecking, kLatest, kNewer, kDownloading, kDone, kFailed, kNotSaved };
+
 struct Update {
-  enum State { kChecking, kLatest, kNewer, kDownloading, kDone, kFailed, kNotSaved };
-  State state = kChecking;
+  Upd state = Upd::kChecking;
 
   // Of the latest release, in the states kLatest and kNewer.
   std::string tag;

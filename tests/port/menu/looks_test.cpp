@@ -101,7 +101,7 @@ class LooksTest : public MenuFixture, public testing::WithParamInterface<Game> {
   }
 
   // The state of the update stays while its panel speaks every language.
-  void CheckUpdate(Update::State state, const std::string& name) {
+  void CheckUpdate(Upd state, const std::string& name) {
     ASSERT_TRUE(WaitUntil([=] { return CurrentUpdate()->state == state; }));
     Everywhere([&] {
       ShowUpdate();
@@ -120,28 +120,28 @@ TEST_P(LooksTest, NoTextIsCutOrInTheWay) {
 
   server.Serve(kLatest, "{}", {.stall_at = 1});
   CheckForUpdates();
-  CheckUpdate(Update::kChecking, "checking");
+  CheckUpdate(Upd::kChecking, "checking");
   Publish();
   CheckForUpdates();
-  CheckUpdate(Update::kNewer, "newer");
+  CheckUpdate(Upd::kNewer, "newer");
   const Update newer = *CurrentUpdate();
   recomp::test::PutContents(home / "Downloads", "no folder");
   DownloadUpdate(newer);
-  CheckUpdate(Update::kNotSaved, "unsaved");
+  CheckUpdate(Upd::kNotSaved, "unsaved");
   std::filesystem::remove(home / "Downloads");
   DownloadUpdate(newer);
-  CheckUpdate(Update::kDone, "done");
+  CheckUpdate(Upd::kDone, "done");
   DownloadUpdate({.file = {server.Serve("/slow", "abc", {.stall_at = 1})}});
-  CheckUpdate(Update::kDownloading, "downloading");
+  CheckUpdate(Upd::kDownloading, "downloading");
   DownloadUpdate({});
-  CheckUpdate(Update::kFailed, "failed");
+  CheckUpdate(Upd::kFailed, "failed");
   server.Serve(kLatest, R"({"tag_name": "v0.1"})");
   CheckForUpdates();
-  CheckUpdate(Update::kLatest, "latest");
+  CheckUpdate(Upd::kLatest, "latest");
 
   ListReleases(30);
   FetchReleases();
-  ASSERT_TRUE(WaitUntil([] { return CurrentReleases()->state == ReleaseList::kReady; }));
+  ASSERT_TRUE(WaitUntil([] { return CurrentReleases()->state == kWnReady; }));
   Everywhere([this] {
     CheckSettings();
     CheckGamepad();

@@ -29,7 +29,7 @@ class MenuTest : public MenuFixture {
     return Key(SDL_SCANCODE_ESCAPE, false) && taken;
   }
   static void AwaitReleases() {
-    ASSERT_TRUE(WaitUntil([] { return CurrentReleases()->state != ReleaseList::kLoading; }));
+    ASSERT_TRUE(WaitUntil([] { return CurrentReleases()->state != kWnLoading; }));
     Frame();
   }
 
@@ -217,7 +217,7 @@ TEST_F(MenuTest, UntouchedPanelNeitherDrawsNorPresentsNorAsksAgain) {
   server.Serve(kLatest, "{}");
   Click("Check for updates");
   ShowSyncHelp();
-  ASSERT_TRUE(WaitUntil([] { return CurrentUpdate()->state == Update::kFailed; }));
+  ASSERT_TRUE(WaitUntil([] { return CurrentUpdate()->state == Upd::kFailed; }));
   Frame();
   const auto counts = [this] {
     return std::tuple(Badge().gen, ShownFrames(), server.Requests().size());

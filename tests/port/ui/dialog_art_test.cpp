@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "port/ui/view.h"
+
 namespace qv::random_map {
 namespace {
 
@@ -90,6 +92,21 @@ TEST(DialogArt, ScalingLetsNothingTransparentColourItsNeighbours) {
             Pixels{0xFF008080});
   EXPECT_EQ(ScaleImage(Places(10, 10), 0.01f).argb.size(), 1u);
   EXPECT_TRUE(ScaleImage({}, 2).empty());
+}
+
+TEST(FrameToView, GoesThroughTheFitAndTheZoom) {
+  const auto place = [] {
+    std::pair<float, float> view;
+    FrameToView(400, 300, 2000, 1200, &view.first, &view.second);
+    return view;
+  };
+  recomp::gfx::NotePresentation({});
+  EXPECT_EQ(place(), std::pair(-1.f, -1.f));
+  recomp::gfx::NotePresentation({800, 600, 1, 1, {}});
+  EXPECT_EQ(place(), std::pair(1000.f, 600.f));
+  recomp::gfx::SetView({0.5f, 0, 0.5f, 0.5f});
+  EXPECT_EQ(place(), std::pair(200.f, 1200.f));
+  recomp::gfx::SetView({});
 }
 
 }  // namespace

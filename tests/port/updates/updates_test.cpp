@@ -62,8 +62,8 @@ class UpdatesTest : public testing::Test, protected TestRepository {
  protected:
   static Update Outcome() {
     EXPECT_TRUE(WaitUntil([] {
-      const Update::State state = CurrentUpdate()->state;
-      return state != Update::kChecking && state != Update::kDownloading;
+      const Upd state = CurrentUpdate()->state;
+      return state != Upd::kChecking && state != Upd::kDownloading;
     }));
     return *CurrentUpdate();
   }
@@ -71,7 +71,7 @@ class UpdatesTest : public testing::Test, protected TestRepository {
   static Update Download() { return DownloadUpdate(Check()), Outcome(); }
   static ReleaseList List() {
     FetchReleases();
-    EXPECT_TRUE(WaitUntil([] { return CurrentReleases()->state != ReleaseList::kLoading; }));
+    EXPECT_TRUE(WaitUntil([] { return CurrentReleases()->state != kWnLoading; }));
     return *CurrentReleases();
   }
   Names Downloads() const {
@@ -82,7 +82,7 @@ class UpdatesTest : public testing::Test, protected TestRepository {
 };
 
 TEST_F(UpdatesTest, CheckFailsOnAnythingButARelease) {
-  EXPECT_EQ(Check().state, Update::kFailed);
+  EXPECT_EQ(Check().state, Upd::kFailed);
   const std::string sound = R"({"tag_name": "v0.5.6"})";
   const std::pair<std::string, Answer> answers[] = {{sound, {.status = 403}},
                                                     {sound, {.cut_at = 5}},
@@ -91,10 +91,10 @@ TEST_F(UpdatesTest, CheckFailsOnAnythingButARelease) {
                                                     {"[]", {}}};
   for (const auto& [body, answer] : answers) {
     server.Serve(kLatest, body, answer);
-    EXPECT_EQ(Check().state, Update::kFailed) << body;
+    EXPECT_EQ(Check().state, Upd::kFailed) << body;
   }
   server.Serve(kLatest, sound);
-  EXPECT_EQ(Check().state, Update::kLatest);
+  EXPECT_EQ(Check().state, Upd::kLatest);
 }
 
 TEST_F(UpdatesTest, CheckPicksTheLastFileForThisPlatformAndNoStrangePage) {
@@ -104,7 +104,7 @@ TEST_F(UpdatesTest, CheckPicksTheLastFileForThisPlatformAndNoStrangePage) {
       {"name": "kestrune-1-windows-x86_64.zip", "browser_download_url": "platform"},
       {"name": "other-1-linux-x86_64.tar.gz", "browser_download_url": "prefix"}]})");
   const Update update = Check();
-  EXPECT_EQ(update.state, Update::kNewer);
+  EXPECT_EQ(update.state, Upd::kNewer);
   EXPECT_EQ(update.file.url, "second");
   EXPECT_EQ(update.page, Build().repository_url + "/releases");
 }
@@ -122,7 +122,7 @@ TEST_F(UpdatesTest, DownloadNeverReplacesAFile) {
 
 TEST_F(UpdatesTest, DownloadStaysInItsFolder) {
   DownloadUpdate({.tag = "/../..\\a:b", .file = {server.Serve("/get/", "abc")}});
-  EXPECT_EQ(Outcome().state, Update::kDone);
+  EXPECT_EQ(Outcome().state, Upd::kDone);
   EXPECT_EQ(Downloads(), Names{"kestrune-_.._.._a_b-linux-x86_64.tar.gz"});
 }
 
@@ -140,7 +140,7 @@ TEST_F(UpdatesTest, BadDownloadLeavesNothing) {
       {sound, R"(, "digest": "sha256:00")"}};
   for (const auto& [url, more] : files) {
     Publish(url, more);
-    EXPECT_EQ(Download().state, Update::kFailed) << url << more;
+    EXPECT_EQ(Download().state, Upd::kFailed) << url << more;
   }
   EXPECT_EQ(Downloads(), Names{});
   EXPECT_EQ(plain.Requests(), Names{});
@@ -148,14 +148,14 @@ TEST_F(UpdatesTest, BadDownloadLeavesNothing) {
   PutContents(home / "Downloads", "no folder");
   Publish();
   const Update unsaved = Download();
-  EXPECT_EQ(unsaved.state, Update::kNotSaved);
+  EXPECT_EQ(unsaved.state, Upd::kNotSaved);
   EXPECT_EQ(unsaved.folder, home / "Downloads");
   EXPECT_NE(unsaved.error, "");
 }
 
 TEST_F(UpdatesTest, ListIsFetchedUntilItIsThere) {
   server.Serve(kList, "{}");
-  EXPECT_EQ(List().state, ReleaseList::kFailed);
+  EXPECT_EQ(List().state, kWnFailed);
   server.Serve(kList, R"([{"tag_name": "v8", "draft": true}, {"tag_name": "v7", "prerelease": true},
       {"tag_name": "v0.5.6", "body": "- `a`", "published_at": "2026-12-01T10:00:00Z"},
       {"tag_name": "v0.4"}, {}, {"tag_name": "v0.3"}, {"tag_name": "v0.2"}, {"tag_name": "v0.1"}])");

@@ -1,0 +1,23 @@
+// Where the game's frame lies in the window, for screens that are placed by it.
+#pragma once
+
+#include <cstdint>
+
+#include "gfx/present_state.h"
+
+namespace qv {
+
+// The place of a frame pixel in a window of w x h, in the same unit as that size. Both are -1 until
+// a frame has been presented.
+inline void FrameToView(int32_t x, int32_t y, float w, float h, float* vx, float* vy) {
+  namespace gfx = recomp::gfx;
+  const gfx::Presentation last = gfx::LastPresentation();
+  *vx = *vy = -1;
+  if (last.src_w <= 0 || last.src_h <= 0) return;
+  const gfx::RectF frame = gfx::ZoomedRect(
+      gfx::FitRect(last.src_w, last.src_h, static_cast<int>(w), static_cast<int>(h)));
+  *vx = static_cast<float>(x) * (frame.r - frame.l) / static_cast<float>(last.src_w) + frame.l;
+  *vy = static_cast<float>(y) * (frame.b - frame.t) / static_cast<float>(last.src_h) + frame.t;
+}
+
+}  // namespace qv
