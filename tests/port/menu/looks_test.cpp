@@ -5,6 +5,7 @@
 #include "menu_fixture.h"
 #include "port/language/languages.h"
 #include "port/shots.h"
+#include "port/updates/repository.h"
 
 namespace qv::menu {
 namespace {
@@ -109,6 +110,18 @@ class LooksTest : public MenuFixture, public testing::WithParamInterface<Game> {
     });
   }
 
+  // The notes panel of a list that is on its way, and then turns out so.
+  void CheckWithoutNotes(Wn state, const std::string& name) {
+    using List = updates::Published<ReleaseList>;
+    Everywhere([&] {
+      List::Set({.state = kWnLoading});
+      ShowWhatsNew();
+      List::Set({.state = state});
+      Check(name);
+    });
+    List::Set({});
+  }
+
   std::set<std::string> faults;
 };
 
@@ -139,6 +152,9 @@ TEST_P(LooksTest, NoTextIsCutOrInTheWay) {
   CheckForUpdates();
   CheckUpdate(Upd::kLatest, "latest");
 
+  CheckWithoutNotes(kWnLoading, "notes-loading");
+  CheckWithoutNotes(kWnFailed, "notes-failed");
+  CheckWithoutNotes(kWnReady, "notes-empty");
   ListReleases(30);
   FetchReleases();
   ASSERT_TRUE(WaitUntil([] { return CurrentReleases()->state == kWnReady; }));
