@@ -25,9 +25,9 @@ constexpr double kFirstLineSeconds = kLineMs[0] / 1000;
 constexpr double kFullSize = 3;  // metres; smaller rooms have shorter lines
 
 constexpr double kSpacingMs = 0.974, kSpacingPerDelay = 0.0951;
-constexpr double kReflectionsLevel = 1.3258672;  // 2.45 dB
+constexpr double kReflectionsEnergyDb = 2.45;
 constexpr double kLaterDb = -11.6;
-constexpr double kBurstLevel = 1.6691678;  // 4.45 dB
+constexpr double kBurstEnergyDb = 4.45;
 constexpr double kBurstSeconds = 0.044, kBurstHfSeconds = 0.08;
 constexpr double kTailLevel = 0.43, kTailFrom = 0.03;
 constexpr double kDiffusionDelay = 0.08;  // of the tail, in a room without diffusion
@@ -121,7 +121,8 @@ float HighPassPole(const Room& room) {
 
 void BuildReflections(const Room& room, Setup& s) {
   s.reflections.clear();
-  const double gain = AtLeastZero(room.p.reflections_gain) * room.gain * kReflectionsLevel;
+  const double gain =
+      AtLeastZero(room.p.reflections_gain) * room.gain * DbToGain(kReflectionsEnergyDb);
   if (!(gain > 0)) return;
   const Pan pan(room.p.reflections_pan[0]);
   const double spacing = kSpacingMs + kSpacingPerDelay * room.late_ms;
@@ -175,7 +176,7 @@ double BuildOnset(const Room& room, Setup& s) {
 
   const double reference = (EnergyOf(kBurstL) + EnergyOf(kBurstR)) / 2 * kReferenceLateEnergy;
   const double gain =
-      AtLeastZero(room.p.late_reverb_gain) * room.gain * kBurstLevel *
+      AtLeastZero(room.p.late_reverb_gain) * room.gain * DbToGain(kBurstEnergyDb) *
       std::sqrt(reference / (std::max(energy, kNoEnergy) * (room.TailEnergy() + 1)));
   const int32_t predelay = room.Samples(room.reflections_ms + room.late_ms);
   const int32_t tail_delay = Nearest(room.tail_delay * room.fs);

@@ -16,7 +16,7 @@ constexpr std::string_view kScheme = "x-directplay:/";
 constexpr std::string_view kEndOfScheme = ":/";
 constexpr size_t kMaxUrl = 511;
 
-std::optional<std::string> UrlValue(const Component& component) {
+std::optional<std::string> UrlValue(const comp& component) {
   switch (component.type) {
     case T_WSTRING:
       return component.text();
@@ -38,7 +38,7 @@ uint32_t LeadingNumber(std::string_view text, int base) {
 
 std::string Unescape(std::string_view value) {
   std::string text;
-  while (!value.empty() && text.size() < Component::kValueSize - 1) {
+  while (!value.empty() && text.size() < comp::kValueSize - 1) {
     const char c = TakeFront(value, 1).front();
     const bool escaped = c == '%' && value.size() >= 2;
     text += escaped ? static_cast<char>(LeadingNumber(TakeFront(value, 2), 16)) : c;
@@ -48,20 +48,20 @@ std::string Unescape(std::string_view value) {
 
 }  // namespace
 
-std::string Component::text() const {
+std::string comp::text() const {
   return {bytes().begin(), std::ranges::find(bytes(), 0)};
 }
 
-const Component* Address::Find(std::string_view name) const {
-  const auto found = std::ranges::find(comps, name, &Component::name);
+const comp* Address::Find(std::string_view name) const {
+  const auto found = std::ranges::find(comps, name, &comp::name);
   return found == comps.end() ? nullptr : &*found;
 }
 
 void Address::comp_set(std::string_view name, uint32_t type, ByteView value) {
-  if (value.size() > Component::kValueSize) return;
-  Component component{std::string(name.substr(0, Component::kNameSize - 1)), type, value.size()};
+  if (value.size() > comp::kValueSize) return;
+  comp component{std::string(name.substr(0, comp::kNameSize - 1)), type, value.size()};
   std::ranges::copy(value, component.value.begin());
-  const auto known = std::ranges::find(comps, component.name, &Component::name);
+  const auto known = std::ranges::find(comps, component.name, &comp::name);
   if (known != comps.end()) {
     *known = component;
   } else if (comps.size() < kMaxComponents) {
@@ -81,14 +81,14 @@ void Address::SetTcpIp(std::string_view name) {
   comp_set(name, T_GUID, std::bit_cast<lan::Guid>(SP_TCPIP));
 }
 
-std::string Address::HostName() const {
-  const Component* const host = Find("hostname");
+std::string Address::comp_text() const {
+  const comp* const host = Find("hostname");
   return host && host->type == T_WSTRING ? host->text() : "";
 }
 
 std::string Address::url_of() const {
   std::string url(kScheme);
-  for (const Component& component : comps) {
+  for (const comp& component : comps) {
     const std::optional<std::string> value = UrlValue(component);
     if (!value) continue;
     if (url.size() > kScheme.size()) url += ';';
@@ -103,7 +103,7 @@ void Address::build_from_url(std::string_view url) {
     url.remove_prefix(at + kEndOfScheme.size());
   }
   while (!url.empty()) {
-    const auto name = TakeFront(url, std::min(url.find_first_of("=;"), Component::kNameSize - 1));
+    const auto name = TakeFront(url, std::min(url.find_first_of("=;"), comp::kNameSize - 1));
     std::string value;
     if (url.starts_with('=')) value = Unescape(TakeFront(url, url.find(';')).substr(1));
     TakePrefix(url, ";");

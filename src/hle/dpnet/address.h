@@ -12,7 +12,8 @@
 
 namespace recomp::hle::dpnet {
 
-struct Component {
+// A component: one named value.
+struct comp {
   static constexpr size_t kNameSize = 32;  // with its terminator
   static constexpr size_t kValueSize = 128;
 
@@ -29,10 +30,10 @@ struct Address {
   static constexpr size_t kMaxComponents = 8;
   static constexpr size_t kMaxUserData = 64;
 
-  std::vector<Component> comps;
+  std::vector<comp> comps;
   Bytes user;
 
-  const Component* Find(std::string_view name) const;
+  const comp* Find(std::string_view name) const;
 
   // Adds a component or replaces it. One too many, or too long, changes nothing.
   void comp_set(std::string_view name, uint32_t type, ByteView value);
@@ -40,7 +41,7 @@ struct Address {
   void SetNumber(std::string_view name, uint32_t number);
   void SetTcpIp(std::string_view name);
 
-  std::string HostName() const;  // empty without one
+  std::string comp_text() const;  // the host's name; empty without one
 
   std::string url_of() const;
   void build_from_url(std::string_view url);

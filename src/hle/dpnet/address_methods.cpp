@@ -3,6 +3,7 @@
 #include <array>
 #include <string>
 
+#include "hle/arguments.h"
 #include "hle/dpnet/interface.h"
 #include "hle/dpnet/objects.h"
 #include "runtime/memory/heaps.h"
@@ -14,14 +15,14 @@ namespace {
 constexpr uint32_t kIndexField = 4;
 constexpr size_t kWideUrlSize = 256;
 
-struct Record {
+struct addr {
   uint32_t guest = 0;  // 0 while the record is free
   uint32_t refs = 0;
   Address address;
 };
-std::array<Record, 512> g_addrs;
+std::array<addr, 512> g_addrs;
 
-Record* RecordOf(uint32_t object) {
+addr* RecordOf(uint32_t object) {
   if (object == 0) return nullptr;
   const uint32_t index = Rd32(object + kIndexField);
   return index < g_addrs.size() && g_addrs[index].guest == object ? &g_addrs[index] : nullptr;
@@ -32,17 +33,17 @@ Address* Self(const Ctx& c) {
 }
 
 std::string ComponentName(gaddr name) {
-  return wide_to_utf8(name, Component::kNameSize);
+  return wide_to_utf8(name, comp::kNameSize);
 }
 
-uint32_t put_value(const Component& component, gaddr buffer, gaddr size_word, gaddr type_out) {
-  if (type_out) Wr32(type_out, component.type);
+uint32_t put_value(const comp& component, gaddr buffer, gaddr size_word, gaddr type_out) {
+  PutIfAsked(type_out, component.type);
   if (component.type == T_WSTRING) return HandOut(WideBytes(component.text()), buffer, size_word);
   return HandOut(component.bytes(), buffer, size_word);
 }
 
 uint64_t a_AddRef(Ctx& c) {
-  Record* const record = RecordOf(Arg32(c, 0));
+  addr* const record = RecordOf(Arg32(c, 0));
   return record ? ++record->refs : 0;
 }
 
@@ -163,7 +164,7 @@ uint64_t a_GetComponentByName(Ctx& c) {
   const gaddr buffer = Arg(c, 2);
   const gaddr size = Arg(c, 3);
   const gaddr type_out = Arg(c, 4);
-  const Component* const component = self ? self->Find(ComponentName(name)) : nullptr;
+  const comp* const component = self ? self->Find(ComponentName(name)) : nullptr;
   return component ? put_value(*component, buffer, size, type_out) : kNoSuchComponent;
 }
 
@@ -176,7 +177,7 @@ uint64_t a_GetComponentByIndex(Ctx& c) {
   const gaddr size = Arg(c, 5);
   const gaddr type_out = Arg(c, 6);
   if (!self || index >= self->comps.size()) return kNoSuchComponent;
-  const Component& component = self->comps[index];
+  const comp& component = self->comps[index];
   const uint32_t name_result =
       HandOut(WideBytes(component.name), name_buffer, name_length, sizeof(char16_t));
   const uint32_t value_result = put_value(component, buffer, size, type_out);
@@ -191,9 +192,9 @@ uint64_t a_AddComponent(Ctx& c) {
   const uint32_t type = Arg32(c, 4);
   if (!self) return kE_INVALIDARG;
   if (type == T_WSTRING) {
-    self->SetText(name, wide_to_utf8(value, Component::kValueSize));
+    self->SetText(name, wide_to_utf8(value, comp::kValueSize));
   } else if (type == T_ASTRING) {
-    const ByteView text = GuestBytes(value, std::min(size, Component::kValueSize - 1));
+    const ByteView text = GuestBytes(value, std::min(size, comp::kValueSize - 1));
     self->SetText(name, std::string(text.begin(), text.end()));
   } else {
     self->comp_set(name, type, GuestBytes(value, size));
@@ -240,7 +241,7 @@ uint32_t CreateAddress(uint32_t, uint32_t* out) {
 }
 
 uint32_t addr_new(const Address& contents) {
-  const auto record = std::ranges::find(g_addrs, 0u, &Record::guest);
+  const auto record = std::ranges::find(g_addrs, 0u, &addr::guest);
   if (record == g_addrs.end()) {
     WarnF("[dpnet] out of address objects\n");
     return 0;
@@ -253,12 +254,12 @@ uint32_t addr_new(const Address& contents) {
 }
 
 Address* addr_of(uint32_t object) {
-  Record* const record = RecordOf(object);
+  addr* const record = RecordOf(object);
   return record ? &record->address : nullptr;
 }
 
 uint32_t addr_release(uint32_t object) {
-  Record* const record = RecordOf(object);
+  addr* const record = RecordOf(object);
   if (!record) return 0;
   if (--record->refs == 0) {
     HeapFreeProcess(object);

@@ -56,7 +56,7 @@ uint32_t ContextOf(uint32_t id, uint32_t when_gone = 0) {
   return player ? player->context : when_gone;
 }
 
-bool IsAboutPlayer(const Message& message, uint32_t id) {
+bool IsAboutPlayer(const dmsg& message, uint32_t id) {
   const MessageType type = message.type;
   return message.subject == id &&
          (type == kCreatePlayer || type == kDestroyPlayer || type == kPeerInfo || type == kReceive);
@@ -66,7 +66,7 @@ bool IsAboutPlayer(const Message& message, uint32_t id) {
 // context, or the game would be told to destroy a player whose record it does not get back.
 void StoreContext(uint32_t id, uint32_t context) {
   if (net_player* const player = lan::net_player_by_id(id)) player->context = context;
-  for (Message& message : Peer().queue) {
+  for (dmsg& message : Peer().queue) {
     if (IsAboutPlayer(message, id)) message.context = context;
   }
 }
@@ -74,13 +74,13 @@ void StoreContext(uint32_t id, uint32_t context) {
 void TurnDown(uint32_t id, uint32_t result) {
   WarnF("[dpnet] the game turned down player %#x (0x%08x)\n", id, result);
   lan::net_destroy_player(id);
-  std::erase_if(Peer().queue, [id](const Message& message) { return IsAboutPlayer(message, id); });
+  std::erase_if(Peer().queue, [id](const dmsg& message) { return IsAboutPlayer(message, id); });
 }
 
 // One message on its way through the game's handler.
 struct Delivery {
   Ctx& ctx;
-  const Message& message;
+  const dmsg& message;
   uint32_t block;
 
   uint32_t attachment() const { return block + kAttachmentOffset; }
@@ -121,7 +121,7 @@ struct LentAddresses {
   const uint32_t device = addr_for("0.0.0.0", 0);
 };
 
-void WarnDropped(const Message& message) {
+void WarnDropped(const dmsg& message) {
   WarnF("[dpnet] no guest memory for message 0x%08x; it is dropped\n",
         static_cast<uint32_t>(message.type));
 }
@@ -154,7 +154,7 @@ void DeliverIndicateConnect(const Delivery& delivery) {
 }
 
 void DeliverReceive(const Delivery& delivery) {
-  const Message& message = delivery.message;
+  const dmsg& message = delivery.message;
   const uint32_t size = delivery.data_size();
   const auto data = static_cast<uint32_t>(HeapAllocProcess(std::max(size, 1u), false));
   if (data == 0) return WarnDropped(message);
@@ -167,7 +167,7 @@ void DeliverReceive(const Delivery& delivery) {
   result = delivery.Call(ReceiveMessage{sender, ContextOf(sender), data, size, data});
 }
 
-void deliver_one(Ctx& ctx, const Message& message) {
+void deliver_one(Ctx& ctx, const dmsg& message) {
   const size_t attached = message.type == kHostAnswer        ? desc_size(message.session)
                           : message.type == kIndicateConnect ? message.data.size()
                                                              : 0;
@@ -213,7 +213,7 @@ void deliver_one(Ctx& ctx, const Message& message) {
 
 }  // namespace
 
-void post(Message message) {
+void post(dmsg message) {
   Peer().queue.push_back(std::move(message));
 }
 
@@ -241,7 +241,7 @@ void deliver(Ctx& ctx) {
   const ScopedValue delivering(peer.delivering, true);
   // The handler is tested each time, because it may call Close.
   while (peer.handler != 0 && !peer.queue.empty()) {
-    const Message message = std::move(peer.queue.front());
+    const dmsg message = std::move(peer.queue.front());
     peer.queue.pop_front();
     deliver_one(ctx, message);
   }

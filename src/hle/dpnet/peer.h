@@ -14,7 +14,8 @@
 
 namespace recomp::hle::dpnet {
 
-struct Message {
+// A message that waits for the game's handler.
+struct dmsg {
   MessageType type;
   uint32_t subject = 0;  // a player's id, or an operation's handle
   uint32_t context = 0;
@@ -40,7 +41,7 @@ struct PeerState {
 
   uint32_t handler = 0;  // the game's function for messages
   uint32_t user = 0;     // its first argument
-  std::deque<Message> queue;
+  std::deque<dmsg> queue;
   bool delivering = false;
 
   // This machine's player.
@@ -58,7 +59,7 @@ struct PeerState {
 PeerState& Peer();
 
 // messages.cpp
-void post(Message message);
+void post(dmsg message);
 void PostDestroyPlayer(const lan::net_player& player, DestroyReason reason);
 void PostDestroyAll(DestroyReason reason);
 void PostSessionEnd(uint32_t result);

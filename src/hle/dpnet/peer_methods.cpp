@@ -6,6 +6,7 @@
 
 #include "base/ascii.h"
 #include "hle/answer.h"
+#include "hle/arguments.h"
 #include "hle/dpnet/objects.h"
 #include "hle/dpnet/peer.h"
 #include "runtime/memory/heaps.h"
@@ -19,7 +20,7 @@ using enum MessageType;
 
 // The result of an operation whose end a message will tell.
 uint32_t Pending(gaddr handle_out, uint32_t handle) {
-  if (handle_out) Wr32(handle_out, handle);
+  PutIfAsked(handle_out, handle);
   return kPending;
 }
 
@@ -72,7 +73,7 @@ uint64_t p_EnumHosts(Ctx& c) {
   const uint32_t context = Arg32(c, 9);
   const gaddr handle_out = Arg(c, 10);
   const uint32_t flags = Arg32(c, 11);
-  const std::string host = address ? address->HostName() : "";
+  const std::string host = address ? address->comp_text() : "";
   if (g_trace) {
     WarnF("[dpnet] EnumHosts at \"%s\", count %u, retry %u, timeout %u, flags 0x%x\n", host.c_str(),
           timing.count, timing.retry_ms, timing.timeout_ms, flags);
@@ -184,8 +185,8 @@ uint64_t p_ReturnBuffer(Ctx& c) {
 uint64_t p_GetSendQueueInfo(Ctx& c) {
   const gaddr messages_out = Arg(c, 2);
   const gaddr bytes_out = Arg(c, 3);
-  if (messages_out) Wr32(messages_out, 0);
-  if (bytes_out) Wr32(bytes_out, 0);
+  PutIfAsked<uint32_t>(messages_out, 0);
+  PutIfAsked<uint32_t>(bytes_out, 0);
   return kS_OK;
 }
 

@@ -23,12 +23,12 @@ bool CreateOwnPlayer(ByteView connect_data, uint32_t flags, uint32_t context) {
 
 lan::Guid InstanceToJoin(const lan::net_session& description, const Address* host) {
   lan::Guid instance = description.instance;
-  const Component* const found = host ? host->Find(kInstanceComponent) : nullptr;
+  const comp* const found = host ? host->Find(kInstanceComponent) : nullptr;
   if (instance == lan::Guid{} && found) {
     std::copy_n(found->value.begin(), instance.size(), instance.begin());
   }
   if (instance != lan::Guid{}) return instance;
-  return LookForSession(host ? host->HostName() : "", description.app);
+  return LookForSession(host ? host->comp_text() : "", description.app);
 }
 
 }  // namespace

@@ -76,7 +76,7 @@ uint64_t hle_DSB8_SetVolume(Ctx& c) {
   if (!(buffer.flags & DSBCAPS_CTRLVOLUME)) return DSERR_CONTROLUNAVAIL;
   if (volume < DSBVOLUME_MIN || volume > DSBVOLUME_MAX) return DSERR_INVALIDPARAM;
   buffer.volume = volume;
-  buffer.Apply();
+  buffer.ApplyVoice();
   return DS_OK;
 }
 const Registrar r_DSB8_SetVolume(kDll, "IDirectSoundBuffer8::SetVolume", 2, hle_DSB8_SetVolume);
@@ -94,7 +94,7 @@ uint64_t hle_DSB8_SetPan(Ctx& c) {
   if (!SecondaryControls(buffer, DSBCAPS_CTRLPAN)) return DSERR_CONTROLUNAVAIL;
   if (pan < DSBPAN_LEFT || pan > DSBPAN_RIGHT) return DSERR_INVALIDPARAM;
   buffer.pan = pan;
-  buffer.Apply();
+  buffer.ApplyVoice();
   return DS_OK;
 }
 const Registrar r_DSB8_SetPan(kDll, "IDirectSoundBuffer8::SetPan", 2, hle_DSB8_SetPan);
@@ -115,7 +115,7 @@ uint64_t hle_DSB8_SetFrequency(Ctx& c) {
     return DSERR_INVALIDPARAM;
   }
   buffer.frequency = frequency;
-  buffer.Apply();
+  buffer.ApplyVoice();
   return DS_OK;
 }
 const Registrar r_DSB8_SetFrequency(kDll, "IDirectSoundBuffer8::SetFrequency", 2,

@@ -17,7 +17,7 @@ SoundBuffer& Buf3D(const Ctx& c) {
 
 template <class T>
 uint32_t Set(const Ctx& c, T Params3D::*field, T value, uint32_t apply) {
-  Change3D(Buf3D(c), apply, [&](Params3D& params) { params.*field = value; });
+  Changed3D(Buf3D(c), apply, [&](Params3D& params) { params.*field = value; });
   return DS_OK;
 }
 
@@ -44,7 +44,7 @@ uint64_t hle_DS3DB_SetAllParameters(Ctx& c) {
   SoundBuffer& buffer = Buf3D(c);
   const uint32_t record = Arg32(c, 1), apply = Arg32(c, 2);
   if (!IsRecord<Params3D>(record)) return DSERR_INVALIDPARAM;
-  Change3D(buffer, apply, [given = Rd<Params3D>(record)](Params3D& params) { params = given; });
+  Changed3D(buffer, apply, [given = Rd<Params3D>(record)](Params3D& params) { params = given; });
   return DS_OK;
 }
 const Registrar r_DS3DB_SetAllParameters(kDll, "IDirectSound3DBuffer::SetAllParameters", 3,
@@ -112,7 +112,7 @@ const Registrar r_DS3DB_SetMode(kDll, "IDirectSound3DBuffer::SetMode", 3, hle_DS
 
 uint64_t hle_DS3DB_SetConeAngles(Ctx& c) {
   const uint32_t inside = Arg32(c, 1), outside = Arg32(c, 2), apply = Arg32(c, 3);
-  Change3D(Buf3D(c), apply, [&](Params3D& params) {
+  Changed3D(Buf3D(c), apply, [&](Params3D& params) {
     params.inside_cone = inside;
     params.outside_cone = outside;
   });

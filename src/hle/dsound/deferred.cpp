@@ -32,7 +32,7 @@ ListenerParams PendingListener() {
   return g_listener_pending;
 }
 
-void Change3D(SoundBuffer& buffer, uint32_t apply, const std::function<void(Params3D&)>& change) {
+void Changed3D(SoundBuffer& buffer, uint32_t apply, const std::function<void(Params3D&)>& change) {
   const std::lock_guard lock(g_mu);
   change(buffer.pending3d);
   if (apply & DS3D_DEFERRED) {
@@ -43,7 +43,7 @@ void Change3D(SoundBuffer& buffer, uint32_t apply, const std::function<void(Para
   buffer.Apply3D();
 }
 
-void ChangeListener(uint32_t apply, const std::function<void(ListenerParams&)>& change) {
+void ChangedListener(uint32_t apply, const std::function<void(ListenerParams&)>& change) {
   const std::lock_guard lock(g_mu);
   change(g_listener_pending);
   if (apply & DS3D_DEFERRED) {

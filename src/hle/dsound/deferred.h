@@ -17,8 +17,8 @@ ListenerParams PendingListener();
 
 // Change what is pending. Unless `apply` has DS3D_DEFERRED, all that is pending for the buffer or
 // the listener is heard at once.
-void Change3D(SoundBuffer& buffer, uint32_t apply, const std::function<void(Params3D&)>& change);
-void ChangeListener(uint32_t apply, const std::function<void(ListenerParams&)>& change);
+void Changed3D(SoundBuffer& buffer, uint32_t apply, const std::function<void(Params3D&)>& change);
+void ChangedListener(uint32_t apply, const std::function<void(ListenerParams&)>& change);
 
 // All deferred changes are heard from the same chunk on.
 void CommitDeferred();

@@ -20,7 +20,7 @@ ListenerParams Pending(const Ctx& c) {
 template <class T>
 uint32_t Set(const Ctx& c, T ListenerParams::*field, T value, uint32_t apply) {
   TheListener(c);
-  ChangeListener(apply, [&](ListenerParams& params) { params.*field = value; });
+  ChangedListener(apply, [&](ListenerParams& params) { params.*field = value; });
   return DS_OK;
 }
 
@@ -46,7 +46,7 @@ uint64_t hle_DS3DL_SetAllParameters(Ctx& c) {
   const uint32_t record = Arg32(c, 1), apply = Arg32(c, 2);
   if (!IsRecord<ListenerParams>(record)) return DSERR_INVALIDPARAM;
   const auto given = Rd<ListenerParams>(record);
-  ChangeListener(apply, [&](ListenerParams& params) { params = given; });
+  ChangedListener(apply, [&](ListenerParams& params) { params = given; });
   return DS_OK;
 }
 const Registrar r_DS3DL_SetAllParameters(kDll, "IDirectSound3DListener::SetAllParameters", 3,
@@ -88,7 +88,7 @@ const Registrar r_DS3DL_GetOrientation(kDll, "IDirectSound3DListener::GetOrienta
 uint64_t hle_DS3DL_SetOrientation(Ctx& c) {
   TheListener(c);
   const audio::Vec3 front = ArgVec3(c, 1), top = ArgVec3(c, 4);
-  ChangeListener(Arg32(c, 7), [&](ListenerParams& params) {
+  ChangedListener(Arg32(c, 7), [&](ListenerParams& params) {
     params.front = front;
     params.top = top;
   });

@@ -110,7 +110,7 @@ SoundBuffer::SoundBuffer(uint32_t flags, std::shared_ptr<Data> data)
   voice_.src = std::move(source);
   voice_.ds3d = voice_.dsound = true;
   voice_.state = State::Paused;
-  Apply();
+  ApplyVoice();
   Apply3D();
 }
 
@@ -125,14 +125,14 @@ std::shared_ptr<SoundBuffer> SoundBuffer::Duplicate() const {
   copy->volume = volume;
   copy->pan = pan;
   copy->frequency = frequency;
-  copy->Apply();
+  copy->ApplyVoice();
   const std::lock_guard lock(DeferredLock());
   copy->pending3d = p3d;
   copy->Apply3D();
   return copy;
 }
 
-void SoundBuffer::Apply() {
+void SoundBuffer::ApplyVoice() {
   const std::lock_guard lock(GetMixer().mu());
   if (primary) return GetMixer().set_master(Amplitude(volume));
   voice_.volume = Amplitude(volume);

@@ -71,10 +71,10 @@ struct SoundBuffer : com::Object {
   // Where a lock "from the write cursor" begins.
   uint32_t LockCursor() const;
 
-  // In DirectSound's units. They are heard after Apply.
+  // In DirectSound's units. They are heard after ApplyVoice.
   int32_t volume = 0, pan = 0;
   uint32_t frequency = 0;  // 0: the format's
-  void Apply();
+  void ApplyVoice();
 
   // As heard, and as last set. Whoever changes them holds the lock of deferred.h.
   Params3D p3d, pending3d;

@@ -1,7 +1,9 @@
 #include "hle/mss32/calls.h"
 
 #include <cstring>
+#include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "audio/miles65.h"
@@ -18,6 +20,29 @@ int32_t ArgumentCount(const char* decorated_name) {
 
 bool HeaderReadable(Ctx& c, gaddr image) {
   return image != 0 && EnsureReadable(c, image, audio::kRiffHeaderSize);
+}
+
+std::unique_ptr<audio::Source> LoadImage(Ctx& c, gaddr image, const char* handler) {
+  const char* const call = CallName(handler);
+  if (!HeaderReadable(c, image)) {
+    WarnF("mss32: %s: unreadable file image %08llX\n", call, Printable(image));
+    return nullptr;
+  }
+  const uint32_t size = audio::RiffSize(GPtr(image));
+  if (size == 0) {
+    WarnF("mss32: %s: file image %08llX is not a RIFF WAVE\n", call, Printable(image));
+    return nullptr;
+  }
+  const auto file = ReadableBytes(c, image, size);
+  if (!file) {
+    WarnF("mss32: %s: cannot page in %u bytes at %08llX\n", call, size, Printable(image));
+    return nullptr;
+  }
+  std::string error;
+  auto source = audio::MakeWavSource(
+      std::make_shared<const std::vector<uint8_t>>(file->begin(), file->end()), &error);
+  if (!source) WarnF("mss32: %s: %s\n", call, error.c_str());
+  return source;
 }
 
 }  // namespace
@@ -60,27 +85,13 @@ std::optional<audio::WavInfo> WavInfoOf(Ctx& c, gaddr image) {
   return info;
 }
 
-std::unique_ptr<audio::Source> LoadImage(Ctx& c, gaddr image, const char* handler) {
-  const char* const call = CallName(handler);
-  if (!HeaderReadable(c, image)) {
-    WarnF("mss32: %s: unreadable file image %08llX\n", call, Printable(image));
-    return nullptr;
-  }
-  const uint32_t size = audio::RiffSize(GPtr(image));
-  if (size == 0) {
-    WarnF("mss32: %s: file image %08llX is not a RIFF WAVE\n", call, Printable(image));
-    return nullptr;
-  }
-  const auto file = ReadableBytes(c, image, size);
-  if (!file) {
-    WarnF("mss32: %s: cannot page in %u bytes at %08llX\n", call, size, Printable(image));
-    return nullptr;
-  }
-  std::string error;
-  auto source = audio::MakeWavSource(
-      std::make_shared<const std::vector<uint8_t>>(file->begin(), file->end()), &error);
-  if (!source) WarnF("mss32: %s: %s\n", call, error.c_str());
-  return source;
+bool SetFile(Ctx& c, uint32_t handle, gaddr image, bool is3d, const char* handler) {
+  auto source = LoadImage(c, image, handler);
+  const LockedState lock;
+  Sample* sample = FindSample(handle, is3d, handler);
+  if (!sample) return false;
+  sample->SetSource(std::move(source));
+  return sample->v.src != nullptr;
 }
 
 }  // namespace recomp::hle::miles

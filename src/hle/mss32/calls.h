@@ -8,7 +8,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -74,7 +73,7 @@ using LockedStream = LockedSound<Stream>;
 template <class Sounds>
 uint32_t StatusIn(const Sounds& sounds, uint32_t handle) {
   const auto found = sounds.find(handle);
-  return static_cast<uint32_t>(found == sounds.end() ? Status::kFree : found->second.status());
+  return static_cast<uint32_t>(found == sounds.end() ? Status::kFree : StatusOf(found->second.v));
 }
 
 // Answers a question for volume and pan, also about a sound that is not there.
@@ -83,8 +82,9 @@ void PutVolumePan(const Sound* sound, gaddr volume_out, gaddr pan_out);
 // These may run the guest's exception handlers, so they come before the lock.
 std::optional<std::span<const uint8_t>> ReadableBytes(Ctx& c, gaddr address, uint32_t size);
 std::optional<audio::WavInfo> WavInfoOf(Ctx& c, gaddr image);
-// A source on a copy of a WAVE file in guest memory; none, with a warning, when it cannot be
-// played.
-std::unique_ptr<audio::Source> LoadImage(Ctx& c, gaddr image, const char* handler);
+
+// Gives a sample a copy of a WAVE file in guest memory. False, with a warning, when there is no
+// such sample or the file cannot be played. It takes the lock itself.
+bool SetFile(Ctx& c, uint32_t handle, gaddr image, bool is3d, const char* handler);
 
 }  // namespace recomp::hle::miles

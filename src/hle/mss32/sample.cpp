@@ -26,10 +26,10 @@ Sample::Sample(uint32_t new_handle, bool new_is3d, Prov new_prov)
   if (prov == Prov::kEax2) eax.occlusion_room_ratio = kEax2OcclusionRoomRatio;
   v.positional = is3d;
   v.ds3d = prov != Prov::kFast2D;
-  Reset();
+  ResetSample();
 }
 
-void Sample::Reset() {
+void Sample::ResetSample() {
   DropSource();
   raw_ = {};
   raw_data_.clear();
@@ -212,7 +212,7 @@ void Sample::SetBytePosition(uint32_t offset) {
 }
 
 // With double buffering, within the buffer that is being played.
-uint32_t Sample::BytePosition() {
+uint32_t Sample::PositionOf() {
   if (!buffers_) return static_cast<uint32_t>(start_pos_.value_or(Position()) * bytes_per_frame_);
   RetireBuffers();
   if (buffers_->pending_ends.empty()) return 0;

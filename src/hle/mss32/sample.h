@@ -29,7 +29,7 @@ class Sample : public Sound {
   const bool is3d;
   const Prov prov;
   // Forgets the data, the levels and the callback.
-  void Reset();
+  void ResetSample();
 
   // Puts it at the start of another source, or of none. Levels, loop count and callback stay.
   void SetSource(std::unique_ptr<audio::Source> source);
@@ -53,7 +53,7 @@ class Sample : public Sound {
   void End();  // without a callback
 
   void SetBytePosition(uint32_t offset);
-  uint32_t BytePosition();
+  uint32_t PositionOf();
   void SetMsPosition(int32_t ms);
   uint32_t MsPosition();
   uint32_t MsLength();

@@ -31,7 +31,7 @@ const Export r_AIL_release_sample_handle("_AIL_release_sample_handle@4",
                                          hle_AIL_release_sample_handle);
 
 uint64_t hle_AIL_init_sample(Ctx& c) {
-  if (const LockedSample sample{c, __func__}) sample->Reset();
+  if (const LockedSample sample{c, __func__}) sample->ResetSample();
   return 0;
 }
 const Export r_AIL_init_sample("_AIL_init_sample@4", hle_AIL_init_sample);
@@ -39,12 +39,9 @@ const Export r_AIL_init_sample("_AIL_init_sample@4", hle_AIL_init_sample);
 // Data
 
 uint64_t hle_AIL_set_sample_file(Ctx& c) {
+  const uint32_t handle = Arg32(c, 0);
   const gaddr image = Arg32(c, 1);
-  auto source = LoadImage(c, image, __func__);
-  const LockedSample sample(c, __func__);
-  if (!sample) return 0;
-  sample->SetSource(std::move(source));
-  return sample->v.src != nullptr;
+  return SetFile(c, handle, image, /*is3d=*/false, __func__);
 }
 const Export r_AIL_set_sample_file("_AIL_set_sample_file@12", hle_AIL_set_sample_file);
 
@@ -193,7 +190,7 @@ const Export r_AIL_set_sample_playback_rate("_AIL_set_sample_playback_rate@8",
 
 uint64_t hle_AIL_sample_playback_rate(Ctx& c) {
   const LockedSample sample(c, __func__);
-  return sample ? sample->Rate() : 0;
+  return sample ? RateOf(sample->v) : 0;
 }
 const Export r_AIL_sample_playback_rate("_AIL_sample_playback_rate@4",
                                         hle_AIL_sample_playback_rate);
@@ -215,7 +212,7 @@ const Export r_AIL_set_sample_position("_AIL_set_sample_position@8", hle_AIL_set
 
 uint64_t hle_AIL_sample_position(Ctx& c) {
   const LockedSample sample(c, __func__);
-  return sample ? sample->BytePosition() : 0;
+  return sample ? sample->PositionOf() : 0;
 }
 const Export r_AIL_sample_position("_AIL_sample_position@4", hle_AIL_sample_position);
 

@@ -47,11 +47,12 @@ bool Fast2DRefuses(const Sample& sample, uint32_t format, int32_t channels) {
 // Unlike a 2-D sample, it starts afresh with new data.
 void ResetForData(Sample& sample) {
   const uint32_t callback = sample.callback;
-  sample.Reset();
+  sample.ResetSample();
   sample.callback = callback;
 }
 
 uint64_t hle_AIL_set_3D_sample_file(Ctx& c) {
+  const uint32_t handle = Arg32(c, 0);
   const gaddr image = Arg32(c, 1);
   const auto wav = WavInfoOf(c, image);
   if (const Locked3DSample sample{c, __func__}) {
@@ -60,11 +61,7 @@ uint64_t hle_AIL_set_3D_sample_file(Ctx& c) {
   } else {
     return 0;
   }
-  auto source = LoadImage(c, image, __func__);
-  const Locked3DSample sample(c, __func__);
-  if (!sample) return 0;
-  sample->SetSource(std::move(source));
-  return sample->v.src != nullptr;
+  return SetFile(c, handle, image, /*is3d=*/true, __func__);
 }
 const Export r_AIL_set_3D_sample_file("_AIL_set_3D_sample_file@8", hle_AIL_set_3D_sample_file);
 
@@ -136,7 +133,7 @@ const Export r_AIL_set_3D_sample_playback_rate("_AIL_set_3D_sample_playback_rate
 
 uint64_t hle_AIL_3D_sample_playback_rate(Ctx& c) {
   const Locked3DSample sample(c, __func__);
-  return sample ? sample->Rate() : 0;
+  return sample ? RateOf(sample->v) : 0;
 }
 const Export r_AIL_3D_sample_playback_rate("_AIL_3D_sample_playback_rate@4",
                                            hle_AIL_3D_sample_playback_rate);
@@ -159,7 +156,7 @@ const Export r_AIL_set_3D_sample_offset("_AIL_set_3D_sample_offset@8",
 
 uint64_t hle_AIL_3D_sample_offset(Ctx& c) {
   const Locked3DSample sample(c, __func__);
-  return sample ? sample->BytePosition() : 0;
+  return sample ? sample->PositionOf() : 0;
 }
 const Export r_AIL_3D_sample_offset("_AIL_3D_sample_offset@4", hle_AIL_3D_sample_offset);
 
@@ -197,7 +194,7 @@ uint64_t hle_AIL_set_3D_sample_effects_level(Ctx& c) {
 const Export r_AIL_set_3D_sample_effects_level("_AIL_set_3D_sample_effects_level@8",
                                                hle_AIL_set_3D_sample_effects_level);
 
-bool SetSampleAttribute(Sample& sample, const std::string& name, gaddr value) {
+bool SampleAttribute(Sample& sample, const std::string& name, gaddr value) {
   if (sample.prov == Prov::kFast2D) return false;
   if (name != kAllParameters) {
     return audio::eax::SourceAttribute(&sample.eax, name, static_cast<int>(sample.prov),
@@ -215,7 +212,7 @@ uint64_t hle_AIL_set_3D_sample_preference(Ctx& c) {
   const uint32_t size = name == kAllParameters ? kAllParametersSize : kParameterSize;
   if (value == 0 || !EnsureReadable(c, value, size)) return kRefused;
   const Locked3DSample sample(c, __func__);
-  if (!sample || !SetSampleAttribute(*sample, name, value)) {
+  if (!sample || !SampleAttribute(*sample, name, value)) {
     if (g_trace) TraceF("  AIL_set_3D_sample_preference(%s): not provided\n", name.c_str());
     return kRefused;
   }

@@ -79,10 +79,6 @@ bool StillHolds(const State& s, const Event& event) {
 
 // Timers. They need no driver to be made, only to fire; to stop one is to release it.
 
-Timer* FindTimer(State& s, uint32_t handle) {
-  return FindIn(s.timers, handle);
-}
-
 uint64_t hle_AIL_register_timer(Ctx& c) {
   const uint32_t callback = Arg32(c, 0);
   const LockedState s;
@@ -94,7 +90,7 @@ const Export r_AIL_register_timer("_AIL_register_timer@4", hle_AIL_register_time
 uint64_t hle_AIL_set_timer_user(Ctx& c) {
   const uint32_t user = Arg32(c, 1);
   const LockedState s;
-  Timer* timer = FindTimer(*s, Arg32(c, 0));
+  Timer* timer = FindIn(s->timers, Arg32(c, 0));
   return timer ? std::exchange(timer->user, user) : 0;
 }
 const Export r_AIL_set_timer_user("_AIL_set_timer_user@8", hle_AIL_set_timer_user);
@@ -102,7 +98,7 @@ const Export r_AIL_set_timer_user("_AIL_set_timer_user@8", hle_AIL_set_timer_use
 uint64_t hle_AIL_set_timer_period(Ctx& c) {
   const std::chrono::microseconds period(Arg32(c, 1));
   const LockedState s;
-  if (Timer* timer = FindTimer(*s, Arg32(c, 0))) {
+  if (Timer* timer = FindIn(s->timers, Arg32(c, 0))) {
     timer->period = period;
     timer->next = steady_clock::now() + period;
   }
@@ -112,7 +108,7 @@ const Export r_AIL_set_timer_period("_AIL_set_timer_period@8", hle_AIL_set_timer
 
 uint64_t hle_AIL_start_timer(Ctx& c) {
   const LockedState s;
-  if (Timer* timer = FindTimer(*s, Arg32(c, 0)); timer && !timer->running) {
+  if (Timer* timer = FindIn(s->timers, Arg32(c, 0)); timer && !timer->running) {
     timer->running = true;
     timer->next = steady_clock::now() + timer->period;
   }

@@ -22,8 +22,14 @@ uint32_t VolumeOf(float level) {
   return static_cast<uint32_t>(std::lround(level * kMaxVolume));
 }
 
-Status Sound::status() const {
-  return playing() ? Status::kPlaying : paused() ? Status::kStopped : Status::kDone;
+Status StatusOf(const Voice& v) {
+  if (v.state == Voice::State::Playing) return Status::kPlaying;
+  return v.state == Voice::State::Paused ? Status::kStopped : Status::kDone;
+}
+
+uint32_t RateOf(const Voice& v) {
+  if (v.rate > 0) return static_cast<uint32_t>(std::lround(v.rate));
+  return v.src ? v.src->rate() : 0;
 }
 
 void Sound::Start(int64_t frame) {
@@ -58,11 +64,6 @@ void Sound::SetLoopCount(int32_t count) {
 
 void Sound::SetRate(int32_t rate) {
   v.rate = static_cast<float>(rate);
-}
-
-uint32_t Sound::Rate() const {
-  if (v.rate > 0) return static_cast<uint32_t>(std::lround(v.rate));
-  return v.src ? v.src->rate() : 0;
 }
 
 int64_t Sound::FrameAt(int32_t ms) const {

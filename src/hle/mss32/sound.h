@@ -16,6 +16,8 @@ float LevelOf(int32_t volume);
 uint32_t VolumeOf(float level);
 
 enum class Status : uint32_t { kFree = 1, kDone = 2, kPlaying = 4, kStopped = 8 };
+Status StatusOf(const Voice& v);
+uint32_t RateOf(const Voice& v);
 
 struct Sound {
   Sound() = default;
@@ -27,7 +29,6 @@ struct Sound {
   bool playing() const { return v.state == Voice::State::Playing; }
   bool paused() const { return v.state == Voice::State::Paused; }
   bool done() const { return v.state == Voice::State::Done; }
-  Status status() const;
   void Start(int64_t frame);
   void Pause();     // if it plays
   void Continue();  // if it is paused
@@ -35,7 +36,6 @@ struct Sound {
 
   void SetLoopCount(int32_t count);  // 0 is for ever
   void SetRate(int32_t rate);        // 0 is the source's own
-  uint32_t Rate() const;
   // At the source's own rate; 0 without a source.
   int64_t FrameAt(int32_t ms) const;
   uint32_t MsAt(int64_t frame) const;

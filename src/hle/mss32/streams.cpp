@@ -173,7 +173,7 @@ const Export r_AIL_set_stream_playback_rate("_AIL_set_stream_playback_rate@8",
 
 uint64_t hle_AIL_stream_playback_rate(Ctx& c) {
   const LockedStream stream(c, __func__);
-  return stream ? stream->Rate() : 0;
+  return stream ? RateOf(stream->v) : 0;
 }
 const Export r_AIL_stream_playback_rate("_AIL_stream_playback_rate@4",
                                         hle_AIL_stream_playback_rate);
