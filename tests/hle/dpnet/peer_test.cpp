@@ -104,6 +104,9 @@ TEST_F(DirectPlay, HostSeesAJoinerComeTalkAndGo) {
   EXPECT_EQ(TextAt(out_ + 32, 2), "zz");
   Peer(kGetPeerInfo, 256, out_, size_, 0);
   EXPECT_EQ(Rd32(out_ + 20), 6u);
+  EXPECT_EQ(Peer(kGetPeerAddress, 258, out_, 0), 0x801583B0);
+  EXPECT_EQ(Peer(kGetPeerAddress, 257, out_, 0), 0u);
+  EXPECT_THAT(Url(Rd32(out_)), EndsWith(";hostname=127.0.0.1;port=0"));
 
   const uint32_t parts = Words({4, Text("two "), 5, Text("parts")});
   EXPECT_EQ(Peer(kSendTo, 257, parts, 2, 0, 0xDD, out_, 0), kPending);
@@ -283,6 +286,8 @@ TEST_F(DirectPlay, AnswersQuestionsAboutItself) {
   Wr32(out_, 24);
   Peer(kGetConnectionInfo, 0, out_, 0);
   EXPECT_EQ(WordsAt(out_, 7), "18 14 f4240 f4240 0 0 3d7");
+  Peer(kGetSendQueueInfo, 0, out_ + 4, out_ + 12, 0);
+  EXPECT_EQ(WordsAt(out_, 4), "18 0 f4240 0");
 }
 
 TEST_F(DirectPlay, TellsThisMachinesAddress) {

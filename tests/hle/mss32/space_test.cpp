@@ -134,6 +134,52 @@ TEST(Miles3D, OnlyTheOpenProviderHasAReverb) {
   }
 }
 
+TEST(Miles3D, EffectsLevelAndDistanceDecideWhatTheReverbGets) {
+  const struct {
+    const char* library;
+    uint32_t provider;
+    float level, distance_factor;
+    bool rings;
+  } cases[] = {{"Version 6.1", kEax2, 1, 1, true},   {"Version 6.1", kEax2, 0, 1, false},
+               {"Version 6.1", kEax2, -1, 1, true},  {"Version 6.1", kEax2, 1, 1000, false},
+               {"Version 6.5", kFast2D, 1, 1, true}, {"Version 6.5", kFast2D, 0, 1, false},
+               {"Version 6.1", kFast2D, 1, 1, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    GuestMiles game(c.library);
+    game.Ail("open_3D_provider", c.provider);
+    game.Ail("set_digital_master_room_type", game.driver, 6);
+    const uint32_t sample = Start3D(game, c.provider, 500);
+    game.Ail("set_3D_position", sample, 0.0f, 0.0f, 2.0f);
+    game.Ail("set_3D_sample_effects_level", sample, c.level);
+    game.Ail("set_3D_distance_factor", c.provider, c.distance_factor);
+    game.Mix(600);
+    EXPECT_EQ(std::ranges::max(game.Mix(2000)) > 1e-4, c.rings);
+    game.Ail("set_3D_distance_factor", c.provider, 1.0f);
+  }
+}
+
+TEST(Miles3D, LoopsAtItsRateUntilItIsStoppedOrReleased) {
+  GuestMiles game;
+  const uint32_t sample = Start3D(game, kEax2, 100);
+  game.Ail("set_3D_sample_loop_count", sample, 0);
+  game.Ail("set_3D_sample_playback_rate", sample, 2 * game.kRate);
+  game.Mix(260);
+  game.Ail("stop_3D_sample", sample);
+  EXPECT_EQ(game.Heard()[0], 0);
+  EXPECT_EQ(game.Ail("3D_sample_status", sample), kStopped);
+  EXPECT_EQ(game.Ail("3D_sample_offset", sample), 40u);
+  game.Ail("resume_3D_sample", sample);
+  EXPECT_GT(game.Heard()[0], 0);
+  game.Ail("release_3D_sample_handle", sample);
+  EXPECT_EQ(game.Heard()[0], 0);
+
+  const uint32_t listener = game.Ail("open_3D_listener", kEax2);
+  EXPECT_EQ(listener, sample) << "a handle is used again at once";
+  game.Ail("close_3D_listener", listener);
+  EXPECT_EQ(game.Ail("allocate_3D_sample_handle", kEax2), listener);
+}
+
 TEST(Miles3D, AppliesASamplesProperties) {
   GuestMiles game;
   const uint32_t sample = Start3D(game, kEax2);

@@ -40,6 +40,24 @@ TEST(MilesStreams, ReadALongFileAndSeekInIt) {
   EXPECT_EQ(game.Ail("stream_status", stream), kFree);
 }
 
+TEST(MilesStreams, FollowTheirLevelsRateAndLoopCount) {
+  GuestMiles game;
+  const uint32_t stream = game.Stream(game.Steady(1000));
+  game.Ail("set_stream_loop_count", stream, 3);
+  game.Ail("set_stream_playback_rate", stream, 2 * game.kRate);
+  game.Ail("set_stream_volume_pan", stream, 0.5f, 0.0f);
+  game.Ail("set_stream_reverb_levels", stream, 0.5f, 0.0f);
+  game.Ail("start_stream", stream);
+  EXPECT_EQ(game.Heard(), (audio::Stereo{0.125f, 0}));
+  game.Ail("stream_volume_pan", stream, game.out, game.out + 4);
+  EXPECT_FLOAT_EQ(game.OutFloat(0), 0.5f);
+  EXPECT_EQ(game.OutFloat(1), 0);
+  game.Mix(1300);
+  EXPECT_EQ(game.Ail("stream_status", stream), kPlaying);
+  game.Mix(100);
+  EXPECT_EQ(game.Ail("stream_status", stream), kDone);
+}
+
 TEST(MilesStreams, LeaveTheReasonOfAFailure) {
   GuestMiles game;
   EXPECT_EQ(game.Stream(Riff({})), 0u);
