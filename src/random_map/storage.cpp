@@ -8,6 +8,7 @@
 
 #include "base/ascii.h"
 #include "platform/descriptors.h"
+#include "platform/files.h"
 #include "platform/replacement.h"
 
 namespace qv::random_map {
@@ -111,6 +112,20 @@ bool WriteNewFile(const std::string& path, std::span<const uint8_t> bytes, std::
 
 bool ReplaceFile(const std::string& path, std::span<const uint8_t> bytes, std::string* error) {
   return WriteFile(path, bytes, true, error);
+}
+
+void RemoveUnfinishedMaps(const std::string& folder) {
+  namespace fs = std::filesystem;
+  for (const std::string& name : platform::NamesIn(folder)) {
+    const fs::path part = fs::path(folder) / name;
+    std::error_code ignored;
+    if (!name.ends_with(kPart) || !IsMapFileName(part.stem().string()) ||
+        !fs::is_regular_file(fs::symlink_status(part, ignored))) {
+      continue;
+    }
+    // A replacement takes a part over only when nobody writes it, and removes it when given up.
+    const platform::FileReplacement given_up(folder / part.stem(), ignored, kPart);
+  }
 }
 
 }  // namespace qv::random_map

@@ -23,4 +23,8 @@ bool IsMapFileName(std::string_view name);
 bool WriteNewFile(const std::string& path, std::span<const uint8_t> bytes, std::string* error);
 bool ReplaceFile(const std::string& path, std::span<const uint8_t> bytes, std::string* error);
 
+// Removes the halves of maps that a program left in the folder when it ended while it wrote them.
+// A new map has a new name, so that no later write would take them over.
+void RemoveUnfinishedMaps(const std::string& folder);
+
 }  // namespace qv::random_map

@@ -1,15 +1,22 @@
 #include "random_map/storage.h"
 
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/syscall.h>
 
 #include <atomic>
+#include <cerrno>
 #include <csignal>
+#include <cstddef>
 #include <cstdlib>
 #include <ctime>
 #include <fstream>
 #include <thread>
 
+#include "platform/replacement.h"
 #include "random_map/catalog.h"
 #include "temp_folder.h"
 
@@ -83,6 +90,50 @@ TEST_F(MapStorage, TakesOverThePartThatACrashLeftBehind) {
   EXPECT_TRUE(WriteNewFile(folder / "map", Bytes{1}, nullptr));
   EXPECT_EQ(Read("map"), Bytes{1});
   EXPECT_EQ(Files(), 1u);
+}
+
+TEST_F(MapStorage, RemovesOnlyTheUnfinishedMapsThatNobodyWrites) {
+  const char* const kept[] = {"_random_map_1.qvc", "The Gathering.qvc.part"};
+  for (const char* name : {kept[0], kept[1], "_random_map_1.qvc.part", "_random_map_2.qvc.part"}) {
+    std::ofstream(folder / name) << 'x';
+  }
+  std::error_code fault;
+  recomp::platform::FileReplacement writer(folder / "_random_map_3.qvc", fault, ".part");
+
+  RemoveUnfinishedMaps(folder.path());
+  EXPECT_FALSE(writer.Commit(false));
+  for (const char* name : kept) EXPECT_EQ(Read(name), Bytes{'x'});
+  EXPECT_EQ(Files(), 3u);
+}
+
+// From now on that system call fails on the calling thread.
+void Refuse(uint32_t call, uint32_t error) {
+  sock_filter program[] = {
+      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 1),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | error),
+      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+  };
+  const sock_fprog filter{std::size(program), program};
+  ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
+  ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
+}
+
+// Network drives cannot refuse to replace in a rename, and some memory sticks have no links either.
+TEST_F(MapStorage, WritesAndKeepsMapsOnSimpleFileSystems) {
+  for (const bool links : {true, false}) {
+    const std::string name = links ? "linked" : "renamed";
+    std::jthread([&] {
+      Refuse(SYS_renameat2, EINVAL);
+      if (!links) Refuse(SYS_link, EPERM);
+      std::error_code fault;
+      recomp::platform::FileReplacement slower(folder / name, fault, ".part");
+      EXPECT_TRUE(WriteNewFile(folder / name, Bytes{1}, &error)) << error;
+      EXPECT_EQ(slower.Commit(false), std::errc::file_exists);
+    });
+    EXPECT_EQ(Read(name), Bytes{1});
+  }
+  EXPECT_EQ(Files(), 2u);
 }
 
 TEST_F(MapStorage, SaysWhyAFileCannotBeWritten) {

@@ -3,6 +3,7 @@
 #include <SDL3/SDL_timer.h>
 
 #include <cstdio>
+#include <filesystem>
 #include <utility>
 
 #include "port/input/wake.h"
@@ -28,6 +29,7 @@ bool MakeMap(const random_map::Catalog& catalog, const random_map::MapSetup& set
     error = "cancelled";
   }
   ok = ok && (replace ? random_map::ReplaceFile : random_map::WriteNewFile)(path, map.file, &error);
+  random_map::RemoveUnfinishedMaps(std::filesystem::path(path).parent_path());
 
   const char* const success = replace ? "updated" : "made";
   std::printf("qv: random map: seed %u, size %d, %zu players: %s (%llu ms, %d attempts) %s\n",

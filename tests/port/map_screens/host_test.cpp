@@ -125,6 +125,13 @@ TEST_F(HostTest, TheNextMapHasAnotherSeed) {
   EXPECT_FALSE(Shows(seed));
 }
 
+TEST_F(HostTest, TheNextMapClearsAwayOneThatWasNeverFinished) {
+  Begin();
+  PutContents(made / "rm_26-12-17_07-56-42_12345.qvc.part", "half a map");
+  MakeMap();
+  EXPECT_EQ(Maps().size(), 1u);
+}
+
 TEST_F(HostTest, ATypedSeedsMapIsNotOverwritten) {
   Begin();
   Click("Random map");
