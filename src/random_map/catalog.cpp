@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <memory>
 #include <set>
+#include <utility>
 
 #include "base/ascii.h"
 #include "base/find_in.h"
@@ -85,13 +87,12 @@ std::string_view DecorGroup(std::string_view key) {
   return group;
 }
 
-std::map<std::string, std::vector<uint16_t>, std::less<>> ReadArtifacts(
-    const std::vector<std::vector<std::string>>& table) {
-  std::map<std::string, std::vector<uint16_t>, std::less<>> artifacts;
-  if (table.size() < 2) return artifacts;
+void ReadArtifacts(const std::vector<std::vector<std::string>>& table,
+                   std::map<std::string, std::vector<uint16_t>, std::less<>>& artifacts) {
+  if (table.size() < 2) return;
   const auto& header = table[1];
   const auto last = std::find(header.rbegin(), header.rend(), "Level");
-  if (last == header.rend()) return artifacts;
+  if (last == header.rend()) return;
   const auto level = static_cast<size_t>(header.rend() - last) - 1;
   for (size_t r = 2; r < table.size() && !table[r].empty() && !table[r][0].empty(); ++r) {
     const auto id = static_cast<uint16_t>(r - 2);
@@ -99,7 +100,6 @@ std::map<std::string, std::vector<uint16_t>, std::less<>> ReadArtifacts(
     if (hidden || table[r][0] == kGrail || level >= table[r].size()) continue;
     artifacts[table[r][level]].push_back(id);
   }
-  return artifacts;
 }
 
 }  // namespace
@@ -124,9 +124,9 @@ bool Catalog::Load(const Resources& res, const std::vector<uint8_t>& exe, std::s
                               ? ReadTable(bytes)
                               : std::vector<std::vector<std::string>>();
   if (hero_table.empty()) return fail("the game's data have no hero table");
-  heroes_ = ReadHeroes(hero_table, ExePortraits(exe));
+  heroes_ = ReadHeroes(hero_table, ExePortraits(exe), std::move(heroes_));
 
-  if (res.Read("table.artifacts.qvd", bytes)) artifacts_ = ReadArtifacts(ReadTable(bytes));
+  if (res.Read("table.artifacts.qvd", bytes)) ReadArtifacts(ReadTable(bytes), artifacts_);
   return true;
 }
 

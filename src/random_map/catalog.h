@@ -25,7 +25,7 @@ class Catalog {
   Catalog& operator=(const Catalog&) = delete;
 
   // `exe` holds the bytes of the game's executable; without them heroes have no portraits. After
-  // false the catalogue is not to be used.
+  // false the catalogue is not to be used. A second load adds to what it holds.
   bool Load(const Resources& res, const std::vector<uint8_t>& exe, std::string* error);
   bool Load(const std::string& game_dir, std::string* error);
 

@@ -102,8 +102,8 @@ std::vector<std::pair<std::string, int>> ExePortraits(const std::vector<uint8_t>
 
 std::array<std::vector<HeroChoice>, kFactionCount> ReadHeroes(
     const std::vector<std::vector<std::string>>& table,
-    const std::vector<std::pair<std::string, int>>& portraits) {
-  std::array<std::vector<HeroChoice>, kFactionCount> heroes;
+    const std::vector<std::pair<std::string, int>>& portraits,
+    std::array<std::vector<HeroChoice>, kFactionCount> heroes) {
   if (table.empty()) return heroes;
   const auto column = [&header = table[0]](std::string_view name) {
     return static_cast<size_t>(std::find(header.begin(), header.end(), name) - header.begin());

@@ -32,9 +32,11 @@ struct HeroChoice {
 std::vector<std::pair<std::string, int>> ExePortraits(const std::vector<uint8_t>& exe);
 
 // The heroes of the game's hero table whom players can start with, by faction and name. `portraits`
-// is what ExePortraits gave; where it knows a hero it also decides his faction.
+// is what ExePortraits gave; where it knows a hero it also decides his faction. They join
+// the given `heroes`.
 std::array<std::vector<HeroChoice>, kFactionCount> ReadHeroes(
     const std::vector<std::vector<std::string>>& table,
-    const std::vector<std::pair<std::string, int>>& portraits);
+    const std::vector<std::pair<std::string, int>>& portraits,
+    std::array<std::vector<HeroChoice>, kFactionCount> heroes = {});
 
 }  // namespace qv::random_map

@@ -91,6 +91,14 @@ TEST_F(CatalogTest, ListsArtifactsByLevelWithoutTheHiddenOnes) {
   EXPECT_TRUE(catalog->Artifacts("relic").empty());
 }
 
+TEST_F(CatalogTest, ASecondLoadAddsToTheFirst) {
+  Catalog twice;
+  ASSERT_TRUE(twice.Load(SYNTHETIC_GAME, nullptr) && twice.Load(SYNTHETIC_GAME, nullptr));
+  EXPECT_EQ(twice.Artifacts("Relic").size(), 2 * catalog->Artifacts("Relic").size());
+  ASSERT_EQ(twice.Heroes(kNature).size(), 2 * catalog->Heroes(kNature).size());
+  EXPECT_TRUE(std::ranges::is_sorted(twice.Heroes(kNature), {}, &HeroChoice::name));
+}
+
 TEST(CatalogLoadTest, SaysWhatTheGameLacks) {
   Catalog catalog;
   std::string error;
