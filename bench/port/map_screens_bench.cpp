@@ -31,7 +31,7 @@ void DrawPanel(benchmark::State& state) {
   panel.SetTemplates(ShippedTemplates());
   panel.EditMap({.players = {6, {true, kMight, 0}}, .random_size = true, .template_name = "Ring"},
                 "map");
-  Click(panel, Control::kTemplateBox);
+  Click(panel, Control::kTemplate);
   for (auto _ : state) {
     if (state.range(0) >= 1) panel.SetSeed(1);
     if (state.range(0) == 2) panel.Init(look, 1);

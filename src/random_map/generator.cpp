@@ -97,9 +97,7 @@ MapSetup Settle(const MapSetup& asked) {
 // What is wrong with the settings, or nothing.
 std::string_view FaultOf(const MapSetup& setup) {
   const std::vector<PlayerSetup>& players = setup.players;
-  if (std::find(std::begin(kMapSizes), std::end(kMapSizes), setup.size) == std::end(kMapSizes)) {
-    return "unknown map size";
-  }
+  if (!IsMapSize(setup.size)) return "unknown map size";
   if (players.size() < kMinPlayers || players.size() > kMaxPlayers) return "2 to 6 players";
   if (std::any_of(players.begin(), players.end(), [](const PlayerSetup& player) {
         return player.faction < -1 || player.faction >= static_cast<int32_t>(kFactionCount);

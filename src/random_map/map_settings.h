@@ -1,6 +1,7 @@
 // The settings of a random map, and how a map file keeps them.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string>
@@ -16,6 +17,10 @@ enum Faction : uint32_t { kLife, kOrder, kDeath, kChaos, kNature, kMight, kFacti
 
 inline constexpr int32_t kMapSizes[] = {76, 152, 228, 304};
 inline constexpr int32_t kMinPlayers = 2, kMaxPlayers = 6;
+
+constexpr bool IsMapSize(int32_t size) {
+  return std::ranges::count(kMapSizes, size) > 0;
+}
 
 // Raised whenever the same settings would give another map than before.
 inline constexpr int32_t kGeneratorVersion = 3;

@@ -14,10 +14,9 @@ constexpr size_t kArtifactBits = 248;
 constexpr uint8_t kAllFactions = (1 << kFactionCount) - 1;
 
 bool Valid(const ScenarioRules& rules) {
-  return std::find(std::begin(kMapSizes), std::end(kMapSizes), rules.size) != std::end(kMapSizes) &&
-         (rules.levels == 1 || rules.levels == 2) && rules.players.size() >= 2 &&
-         rules.players.size() <= 6 && rules.title.size() <= kMaxText &&
-         rules.description.size() <= kMaxText &&
+  return IsMapSize(rules.size) && (rules.levels == 1 || rules.levels == 2) &&
+         rules.players.size() >= kMinPlayers && rules.players.size() <= kMaxPlayers &&
+         rules.title.size() <= kMaxText && rules.description.size() <= kMaxText &&
          std::all_of(rules.players.begin(), rules.players.end(), [](const PlayerSlot& player) {
            return player.faction_mask != 0 && player.faction_mask <= kAllFactions;
          });

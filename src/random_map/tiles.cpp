@@ -60,10 +60,7 @@ LevelCounts CountsOfLevel(int32_t size) {
 
 bool AppendTiles(uint16_t size, int32_t levels, std::span<const Tile> tiles,
                  std::span<const uint8_t> heights, std::vector<uint8_t>& bytes) {
-  if (std::find(std::begin(kMapSizes), std::end(kMapSizes), size) == std::end(kMapSizes) ||
-      levels < 1 || levels > 2) {
-    return false;
-  }
+  if (!IsMapSize(size) || levels < 1 || levels > 2) return false;
   const LevelCounts counts = CountsOfLevel(size);
   if (tiles.size() != levels * counts.tiles || heights.size() != levels * counts.vertices) {
     return false;

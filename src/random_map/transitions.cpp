@@ -63,7 +63,7 @@ constexpr auto kIndex = [] {
   return index;
 }();
 
-// A corner's neighbours across its two edges and at its tip, by their places in kAround, and the
+// A corner's neighbours across its two edges and at its tip, by their places in kWallDirs, and the
 // weight of its digit.
 struct Corner {
   int first, second, diagonal;
@@ -230,10 +230,7 @@ void BlendRoad(const std::array<int, 8>& road, Tile& tile, Rng& rng) {
 }
 
 bool Valid(int32_t size, std::span<const Tile> tiles) {
-  if (std::find(std::begin(kMapSizes), std::end(kMapSizes), size) == std::end(kMapSizes)) {
-    return false;
-  }
-  if (tiles.size() != CountsOfLevel(size).tiles) return false;
+  if (!IsMapSize(size) || tiles.size() != CountsOfLevel(size).tiles) return false;
   return std::all_of(tiles.begin(), tiles.end(), [](const Tile& tile) {
     return tile.terrain < kTerrains && tile.subtype <= 1 && RankOf(tile) >= 0 && tile.road < kRoads;
   });
@@ -248,8 +245,8 @@ bool BuildSurfaceTransitions(int32_t size, uint32_t seed, std::span<Tile> tiles)
   level.ForEach([&](int32_t r, int32_t c, Tile& tile) {
     std::array<int, 8> rank;
     std::array<int, 8> road;
-    for (size_t i = 0; i < kAround.size(); ++i) {
-      const Tile* neighbour = level.Find(r + kAround[i].dr, c + kAround[i].dc);
+    for (size_t i = 0; i < kWallDirs.size(); ++i) {
+      const Tile* neighbour = level.Find(r + kWallDirs[i].dr, c + kWallDirs[i].dc);
       rank[i] = RankOf(neighbour ? *neighbour : tile);
       road[i] = neighbour ? neighbour->road : -1;
     }

@@ -37,7 +37,7 @@ struct Line {
 std::vector<Line> Wrap(const Font& font, const FontText& text, int32_t width);
 
 enum class Control {
-  kTemplateBox,
+  kTemplate,
   kTemplateEntry,
   kSize,
   kPlayers,
@@ -55,8 +55,8 @@ enum class Control {
   kTeam,
   kHero,
   kBiography,
-  kCreate,
-  kClose
+  kCreateId,
+  kCloseId
 };
 
 struct Hit {

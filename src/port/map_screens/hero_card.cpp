@@ -259,8 +259,8 @@ FontText BiographyOf(const HeroChoice* hero, const Locale& locale) {
 
 }  // namespace
 
-void HeroCard::Draw(Canvas& canvas, const Look& look, const Form& form, int row, int32_t x0,
-                    int32_t x1) {
+void HeroCard::DrawCard(Canvas& canvas, const Look& look, const Form& form, int row, int32_t x0,
+                        int32_t x1) {
   const HeroChoice* const hero = form.HeroOf(row, look.catalog);
   CardPainter painter(canvas, look, form.setup().players[row], hero, x0, x1);
   painter.DrawPortrait(kPlayerColour[row]);

@@ -12,7 +12,8 @@ namespace qv::random_map {
 class HeroCard {
  public:
   // Between two columns of the panel. What is missing shows as a placeholder.
-  void Draw(Canvas& canvas, const Look& look, const Form& form, int row, int32_t x0, int32_t x1);
+  void DrawCard(Canvas& canvas, const Look& look, const Form& form, int row, int32_t x0,
+                int32_t x1);
 
   // A long biography scrolls by lines; another one starts at its top. Scroll tells if it moved.
   bool ScrollsAt(int x, int y) const { return bio_max_ > 0 && bio_box_.Holds(x, y); }

@@ -65,7 +65,7 @@ MapScreens::Outcome MapScreens::Pass(const std::optional<Dialog>& dialog, uint64
   PreparePanel();
   const std::string& folder = dialog->folder;
   if (std::exchange(edit_wanted_, false) && !open_ && !job_ && !selected_.empty()) {
-    OpenForEditing(folder);
+    EditSelected(folder);
   }
   if (std::exchange(open_wanted_, false)) OpenForNewMap(folder);
   Select(dialog->selected, now_ms);
@@ -108,7 +108,8 @@ void MapScreens::PreparePanel() {
     panel_.Init(std::move(look), RandomSeed());
   }
   if (said_ == LoadState::kAllRead && !panel_.look().catalog) {
-    panel_.SetHeroes(&GameCatalog(), &GameHeroArt());
+    panel_.SetCatalog(&GameCatalog());
+    panel_.SetHeroArt(&GameHeroArt());
   }
 }
 
@@ -122,7 +123,7 @@ void MapScreens::OpenForNewMap(const std::string& folder) {
   if (panel_.mode() == Mode::kDone) panel_.SetMode(Mode::kEdit);
 }
 
-void MapScreens::OpenForEditing(const std::string& folder) {
+void MapScreens::EditSelected(const std::string& folder) {
   open_ = true;
   if (!ReadyToMake()) return;
   const std::string path = folder + selected_;

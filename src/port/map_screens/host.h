@@ -45,7 +45,7 @@ class MapScreens {
   Outcome TakeFinishedJob();
   void PreparePanel();
   void OpenForNewMap(const std::string& folder);
-  void OpenForEditing(const std::string& folder);
+  void EditSelected(const std::string& folder);
   void ClosePanel();
   void Select(const std::string& entry, uint64_t now_ms);
   bool RemoveSelected(const std::string& folder, uint64_t now_ms);

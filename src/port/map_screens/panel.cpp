@@ -16,8 +16,12 @@ void Panel::Init(Look look, uint32_t seed) {
   StartOver(seed);
 }
 
-void Panel::SetHeroes(const Catalog* catalog, const HeroArt* art) {
+void Panel::SetCatalog(const Catalog* catalog) {
   look_.catalog = catalog;
+  dirty_ = true;
+}
+
+void Panel::SetHeroArt(const HeroArt* art) {
   look_.heroes = art;
   dirty_ = true;
 }
@@ -100,10 +104,10 @@ Panel::Action Panel::Use(const Hit& hit, int dir) {
     case Control::kBiography:
       dirty_ |= card_.Scroll(hit.dir);
       return kNone;
-    case Control::kCreate:
+    case Control::kCreateId:
       if (mode_ != Mode::kEdit) return kClose;
       return CanCreate() ? kCreate : kNone;
-    case Control::kClose:
+    case Control::kCloseId:
       return mode_ == Mode::kWorking ? kCancel : kClose;
     case Control::kNewSeed:
       return mode_ == Mode::kEdit ? kNewSeedAction : kNone;
@@ -116,7 +120,7 @@ Panel::Action Panel::Use(const Hit& hit, int dir) {
 // False when the picture stays as it is.
 bool Panel::Change(const Hit& hit, int dir) {
   switch (hit.control) {
-    case Control::kTemplateBox:
+    case Control::kTemplate:
       templates_open_ = true;
       break;
     case Control::kSize:

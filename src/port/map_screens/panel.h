@@ -21,7 +21,8 @@ class Panel {
   // A new map, in the edit mode.
   void Init(Look look, uint32_t seed);
   // These are read later than the rest of the look.
-  void SetHeroes(const Catalog* catalog, const HeroArt* art);
+  void SetCatalog(const Catalog* catalog);
+  void SetHeroArt(const HeroArt* art);
   void SetTemplates(std::vector<TemplateInfo> templates);
 
   const Look& look() const { return look_; }

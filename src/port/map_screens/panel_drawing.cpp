@@ -146,7 +146,7 @@ void FormPainter::DrawTitle() {
 void FormPainter::DrawSettings() {
   DrawLabel("Template");
   controls_.DropBox(kWholeRow, y_, Text(form_.template_name()),
-                    {Control::kTemplateBox, edit_ && form_.templates().size() > 1},
+                    {Control::kTemplate, edit_ && form_.templates().size() > 1},
                     panel_.templates_open_);
   NextRow();
   DrawLabel("Map size");
@@ -275,12 +275,12 @@ void FormPainter::DrawBigButtons() {
   };
   if (edit_) {
     button(kLeftButton, panel_.editing() ? "Update map" : "Create map",
-           {Control::kCreate, refusal_.empty()});
-    button(kRightButton, "Close", {Control::kClose, true});
+           {Control::kCreateId, refusal_.empty()});
+    button(kRightButton, "Close", {Control::kCloseId, true});
   } else if (panel_.mode_ == Panel::Mode::kWorking) {
-    button(kOnlyButton, "Cancel", {Control::kClose, true});
+    button(kOnlyButton, "Cancel", {Control::kCloseId, true});
   } else {
-    button(kOnlyButton, "OK", {Control::kCreate, true});
+    button(kOnlyButton, "OK", {Control::kCreateId, true});
   }
 }
 
@@ -324,7 +324,7 @@ void Panel::Redraw() {
   painter.DrawForm();
   if (form_.rows() > 0) {
     card_player_ = std::min({card_player_, form_.rows() - 1, kMaxPlayers - 1});
-    card_.Draw(canvas_, look_, form_, card_player_, kDivider.right, kW - kBorder);
+    card_.DrawCard(canvas_, look_, form_, card_player_, kDivider.right, kW - kBorder);
   }
   if (templates_open_ && !form_.templates().empty()) painter.DrawTemplateList();
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "random_map/generator/models.h"
 #include "random_map/generator/state.h"
@@ -147,8 +148,8 @@ const std::array<Models, 9> kThemed{{
     {"creature bank.Red Dwarf Mines", "creature bank.Imp Cache"},
 }};
 
-std::string_view PickRareMine(Rng& rng) {
-  const Mine& mine = rng.Choice(kRareMines);
+std::string_view PickMine(std::span<const Mine> mines, Rng& rng) {
+  const Mine& mine = rng.Choice(mines);
   return mine[rng.Coin()];
 }
 
@@ -206,7 +207,7 @@ void Generator::FillStart(int32_t z, Cell gate) {
   add(Pick(kFountains), 30, 0);
   add(kArtifactMinor, 40, 1);
   if (size_ <= 76) return;
-  add(PickRareMine(rng_), 30, 1);
+  add(PickMine(kRareMines, rng_), 30, 1);
   add(kDwelling[2], 30, 0);
   for (int i = 0; i < 3; ++i) add(kResource, 60, 0);
 }
@@ -214,7 +215,7 @@ void Generator::FillStart(int32_t z, Cell gate) {
 void Generator::FillNeutral(int32_t z, int32_t tier) {
   const auto add = [&](std::string_view model, int32_t guard) { AddAnywhere(z, model, guard); };
   if (tier == 1) {
-    add(PickRareMine(rng_), 2);
+    add(PickMine(kRareMines, rng_), 2);
     if (rng_.Real() < 0.5) {
       const Mine& mine = rng_.Coin() ? kOrePit : kSawmill;
       add(mine[rng_.Coin()], 1);
@@ -226,7 +227,7 @@ void Generator::FillNeutral(int32_t z, int32_t tier) {
     add(Pick(kGems), 0);
   } else {
     add(Pick(kGoldMine), 3);
-    add(PickRareMine(rng_), 3);
+    add(PickMine(kRareMines, rng_), 3);
     add(kDwelling[3 + rng_.Coin()], 3);
     add(kArtifactMajor, 4);
     add(kArtifactTreasure, 3);

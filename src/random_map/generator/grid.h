@@ -56,7 +56,7 @@ inline constexpr std::array<Direction, 4> kDir4{{{-1, 0}, {1, 0}, {0, -1}, {0, 1
 inline constexpr std::array<Direction, 8> kDir8{
     {{-1, -1}, {-1, 0}, {-1, 1}, {0, -1}, {0, 1}, {1, -1}, {1, 0}, {1, 1}}};
 // The same clockwise from the upper left, as the map file's shapes and the cave walls count them.
-inline constexpr std::array<Direction, 8> kAround{
+inline constexpr std::array<Direction, 8> kWallDirs{
     {{-1, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}}};
 
 // A point of the map as the player sees it, the diamond turned into an upright square: both

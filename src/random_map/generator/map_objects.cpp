@@ -16,7 +16,7 @@ namespace qv::random_map {
 
 namespace {
 
-const std::unordered_map<std::string_view, uint16_t> kTypeIds{
+const std::unordered_map<std::string_view, uint16_t> kIds{
     {"academy", 2},
     {"arena", 3},
     {"blacksmith", 6},
@@ -81,8 +81,8 @@ const std::unordered_map<std::string_view, uint16_t> kTypeIds{
 
 // The file's number for an object kind; `fallback` when the table does not know the kind.
 uint16_t TypeId(std::string_view type, uint16_t fallback) {
-  const auto found = kTypeIds.find(type);
-  return found == kTypeIds.end() ? fallback : found->second;
+  const auto found = kIds.find(type);
+  return found == kIds.end() ? fallback : found->second;
 }
 
 }  // namespace

@@ -31,7 +31,7 @@ const Models kSeaFinds{"water objects.flotsam",
                        "creature bank.Shipwreck 2"};
 
 // The game's numbers of its sea creatures, by army level from 1.
-constexpr std::array<int32_t, 5> kSeaCreature{0, 38, 50, 62, 52};
+constexpr std::array<int32_t, 5> kSea{0, 38, 50, 62, 52};
 
 }  // namespace
 
@@ -163,7 +163,7 @@ void Generator::PlaceWhirlpools(const Cells& open) {
 }
 
 void Generator::PlaceWaterArmy(Cell cell, int32_t level) {
-  objects.push_back(MakeArmy(cell, CreatureArmy(kSeaCreature[std::clamp(level, 1, 4)])));
+  objects.push_back(MakeArmy(cell, CreatureArmy(kSea[std::clamp(level, 1, 4)])));
   TakeSea(cell, 1, 1, 1);
 }
 

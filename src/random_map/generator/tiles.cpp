@@ -16,7 +16,7 @@ constexpr std::string_view kBridgeAcrossColumns = "movement modifiers.Bridge.woo
 constexpr uint32_t kUnexplored = 0x00080000;
 
 // The number of the cave wall piece for each mask of neighbours that are rock, a bit for each of
-// kAround.
+// kWallDirs.
 constexpr std::array<uint8_t, 256> kCaveWall{
     1,  1,  3, 3, 1,  1,  3, 1, 3,  3,  3, 1,  1,  1,  12, 12,  //
     3,  1,  3, 3, 1,  1,  1, 3, 3,  1,  1, 1,  1,  3,  12, 12,  //
@@ -125,8 +125,8 @@ void Generator::PlaceCaveWalls(std::vector<Tile>& tiles) {
     const Cell cell = cells_[i];
     if (!rock_[cell]) continue;
     int mask = 0;
-    for (size_t bit = 0; bit < kAround.size(); ++bit) {
-      const Cell nb = Nb(cell, kAround[bit].dr, kAround[bit].dc);
+    for (size_t bit = 0; bit < kWallDirs.size(); ++bit) {
+      const Cell nb = Nb(cell, kWallDirs[bit].dr, kWallDirs[bit].dc);
       if (nb == kNoCell || rock_[nb]) mask |= 1 << bit;
     }
     if (mask == kRockAllAround) continue;

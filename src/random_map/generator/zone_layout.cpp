@@ -230,7 +230,7 @@ void Layout::Relax() {
 
 }  // namespace
 
-TemplateLayout LayOutTemplate(const Template& tpl, Rng& rng) {
+TemplateLayout TemplateZones(const Template& tpl, Rng& rng) {
   return Layout(tpl, rng).Make();
 }
 

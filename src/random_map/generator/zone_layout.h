@@ -17,7 +17,7 @@ struct TemplateLayout {
 };
 
 // Zones that the template gives no place are laid out by their links and sizes.
-TemplateLayout LayOutTemplate(const Template& tpl, Rng& rng);
+TemplateLayout TemplateZones(const Template& tpl, Rng& rng);
 
 // The players' zones when there is no template: evenly around the middle.
 std::vector<Pt> StartRing(int32_t players, Rng& rng);

@@ -11,6 +11,8 @@
 namespace qv::random_map {
 namespace {
 
+// More than there are players: no two of them start on the same terrain.
+constexpr std::array<uint8_t, 7> kStartTerrains{GRASS, DIRT, ROUGH, SNOW, SAND, SWAMP, VOLCANIC};
 constexpr std::array<uint8_t, 8> kLand{GRASS, ROUGH, SWAMP, VOLCANIC,
                                        SNOW,  SAND,  DIRT,  SUBTERRANEAN};
 constexpr std::array<uint8_t, 6> kCaveTerrains{SUBTERRANEAN, SUBTERRANEAN, SUBTERRANEAN,
@@ -23,7 +25,7 @@ constexpr size_t kLeastBorder = 4;  // Cell pairs that make two zones neighbours
 void Generator::MakeZones() {
   std::vector<double> power;
   if (tpl_) {
-    TemplateLayout layout = LayOutTemplate(*tpl_, rng_);
+    TemplateLayout layout = TemplateZones(*tpl_, rng_);
     centres_ = std::move(layout.centres);
     power = std::move(layout.power);
     for (const TemplateZone& zone : tpl_->zones) start_.push_back(zone.start);
@@ -127,8 +129,7 @@ void Generator::FixFragments() {
 }
 
 void Generator::ChooseTerrains() {
-  // More than there are players: no two of them start on the same terrain.
-  std::vector<uint8_t> pool{GRASS, DIRT, ROUGH, SNOW, SAND, SWAMP, VOLCANIC};
+  std::vector<uint8_t> pool(kStartTerrains.begin(), kStartTerrains.end());
   rng_.Shuffle(pool);
   for (int32_t z = 0; z < zones(); ++z) {
     if (start_[z]) {

@@ -47,11 +47,11 @@ TEST_F(PanelTest, ControlsLieWhereTheyBelong) {
     Control control;
     int index, dir;
     Rect area;
-  } cases[] = {{kTemplateBox, 0, 1, {150, 46, 580, 70}}, {kSize, 4, 1, {494, 78, 577, 102}},
+  } cases[] = {{kTemplate, 0, 1, {150, 46, 580, 70}},    {kSize, 4, 1, {494, 78, 577, 102}},
                {kPlayers, 1, 1, {208, 110, 263, 134}},   {kTreasures, 4, 1, {554, 238, 577, 262}},
                {kSeedField, 0, 1, {172, 270, 388, 294}}, {kWho, 0, 1, {44, 325, 164, 349}},
                {kHero, 0, -1, {418, 325, 440, 349}},     {kTeam, 5, 1, {388, 460, 410, 484}},
-               {kClose, 0, 1, {308, 584, 500, 608}}};
+               {kCloseId, 0, 1, {308, 584, 500, 608}}};
   for (const auto& c : cases) {
     EXPECT_EQ(HitOf(panel.Picture(), c.control, c.index, c.dir)->area, c.area) << c.area.top;
   }
@@ -97,7 +97,7 @@ TEST_F(PanelTest, OffersNothingThatTheGeneratorRefuses) {
     GenerateMap(SyntheticCatalog(), setup, map, &error, &cancel);
     const bool accepted = error == "cancelled";
     ASSERT_TRUE(accepted || error.starts_with("the template ")) << error;
-    ASSERT_EQ(HitOf(panel.Picture(), kCreate) != nullptr, accepted) << error;
+    ASSERT_EQ(HitOf(panel.Picture(), kCreateId) != nullptr, accepted) << error;
     ++(accepted ? offered : refused);
   }
   EXPECT_GT(offered, 200);
@@ -105,7 +105,7 @@ TEST_F(PanelTest, OffersNothingThatTheGeneratorRefuses) {
 }
 
 TEST_F(PanelTest, TellsWhyATemplateDoesNotServeTheSettings) {
-  Click(panel, kTemplateBox);
+  Click(panel, kTemplate);
   ClickText("Duel");
   EXPECT_EQ(panel.Key(Panel::kEnter), Panel::kCreate);
   Click(panel, kPlayers, 3);
@@ -185,18 +185,18 @@ TEST_F(PanelTest, TheModeDecidesWhatButtonsAndKeysAsk) {
 TEST_F(PanelTest, TheTemplateListHasColumnsAndTakesTheNextClick) {
   for (const auto& [count, rows] : {std::pair(10, 10), {11, 6}, {24, 12}, {25, 9}}) {
     panel.SetTemplates(std::vector<TemplateInfo>(static_cast<size_t>(count), {"T", "", {}}));
-    Click(panel, kTemplateBox);
+    Click(panel, kTemplate);
     const std::vector<Hit> hits = panel.Picture().hits;
     EXPECT_EQ(std::ssize(hits), count);
     EXPECT_EQ(std::ranges::count(hits, 19, [](const Hit& hit) { return hit.area.left; }), rows);
     EXPECT_EQ(ClickText("Close"), Panel::kNone);
     EXPECT_FALSE(panel.choosing());
   }
-  Click(panel, kTemplateBox);
+  Click(panel, kTemplate);
   EXPECT_EQ(panel.Key(Panel::kEscape), Panel::kNone);
   EXPECT_FALSE(panel.choosing());
   panel.SetTemplates(BuiltInTemplates());
-  EXPECT_FALSE(HitOf(panel.Picture(), kTemplateBox));
+  EXPECT_FALSE(HitOf(panel.Picture(), kTemplate));
 }
 
 TEST_F(PanelTest, AClickOnARowThatIsGoneDoesNothing) {
@@ -241,14 +241,14 @@ TEST_F(PanelTest, ALongBiographyScrolls) {
   // Ten lines are visible, and two of these words fill one unless the bar takes its room.
   const auto word = [](int number) { return std::string(44, static_cast<char>('A' + number)); };
   for (int i = 0; i < 20; ++i) biography = (i ? biography + (i % 2 ? "\xA0" : "\n") : "") + word(i);
-  panel.SetHeroes(&catalog, nullptr);
+  panel.SetCatalog(&catalog);
   Click(panel, kFaction);
   Click(panel, kHero);
   EXPECT_TRUE(Shows("|" + word(18) + " " + word(19) + "|"));
   EXPECT_FALSE(HitOf(panel.Picture(), kBiography) || panel.Wheel(700, 500, -1));
 
   biography += " " + word(20);
-  panel.SetHeroes(&catalog, nullptr);
+  panel.SetCatalog(&catalog);
   EXPECT_TRUE(Shows("|" + word(9) + "|") && !Shows(word(10)));
   Click(panel, kBiography);
   EXPECT_TRUE(Shows(word(10)) && !Shows(word(0)));

@@ -113,7 +113,7 @@ class SampleArtTest : public testing::TestWithParam<std::string> {
     panel.SetTemplates(ShippedTemplates());
     Check(panel.Picture(), "new");
     const size_t form_labels = panel.Picture().labels.size();
-    Click(panel, kTemplateBox);
+    Click(panel, kTemplate);
     Check(panel.Picture(), "list", form_labels);
     panel.Key(Panel::kEscape);
     CheckHeroes();
