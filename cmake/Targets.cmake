@@ -54,13 +54,16 @@ function(kestrune_bench name)
 endfunction()
 
 # kestrune_fuzz(NAME SOURCES... [SEEDED] [LIBS ...]): a libFuzzer program, built by the preset "fuzz"
-# and run by hand. SEEDED: it brings sound inputs of its own (tests/mutate.h), and the other presets
-# make a test of it that feeds it some thousands of damaged ones.
+# and run by hand. SEEDED: it brings sound inputs of its own (tests/mutate.h) to start from, and the
+# other presets make a test of it that feeds it some thousands of damaged ones.
 function(kestrune_fuzz name)
   cmake_parse_arguments(arg "SEEDED" "" "LIBS" ${ARGN})
   if(KESTRUNE_SANITIZE MATCHES fuzzer)
     add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
     target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+    if(arg_SEEDED)
+      target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/seed_corpus.cpp)
+    endif()
   elseif(arg_SEEDED)
     add_executable(${name} ${arg_UNPARSED_ARGUMENTS} ${CMAKE_SOURCE_DIR}/tests/mutate.cpp)
     add_test(NAME ${name} COMMAND ${name})

@@ -1,4 +1,5 @@
-// What a fuzzing program shares with mutate.cpp, which runs it as an ordinary test.
+// What a fuzzing program shares with mutate.cpp, which runs it as an ordinary test, and with
+// seed_corpus.cpp.
 #pragma once
 
 #include <cstdint>

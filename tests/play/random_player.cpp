@@ -97,7 +97,9 @@ const std::vector<RandomPlayer::Errand> RandomPlayer::kErrands = {
 bool RandomPlayer::Run(const Errand& errand) {
   game_.SkipLog();
   const bool done = (this->*errand.run)();
-  ++tally_[errand.name + std::string(done ? "" : " that came to nothing")];
+  const std::string outcome = errand.name + std::string(done ? "" : " that came to nothing");
+  const int count = ++tally_[outcome];
+  if (!done) game_.Keep(outcome + " " + to_string(count));
   return done;
 }
 
