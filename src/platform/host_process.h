@@ -29,6 +29,10 @@ void TellTerminal(const char* format, ...) __attribute__((format(printf, 1, 2)))
 // game's threads use must not be one.
 void KeepGlobalsAtExit();
 
+// From now on large blocks, such as pictures, go back to the system when they are freed. Left to
+// itself the C library soon takes them from its heap, where small blocks pin the holes they leave.
+void GiveLargeBlocksBack();
+
 // Ends the process with `exit_code` if it still runs after that many seconds. For a crash report:
 // the crash may have left a lock held that the report waits for.
 void ExitWithin(unsigned seconds, int exit_code);

@@ -86,6 +86,7 @@ void WarnOfUnwritableData() {
 int Start(int argc, char** argv) {
   recomp::platform::KeepGlobalsAtExit();  // the game's threads may outlive its entry point
   recomp::InstallFaultHandler();          // from here on every crash leaves a report
+  recomp::platform::GiveLargeBlocksBack();
   const auto options = ReadStartOptions({argv + 1, argv + argc});
   if (!options) {
     return Refuse("usage: " + std::string(argv[0]) + " [--game-dir DIR] [-- GAME ARGS...]");

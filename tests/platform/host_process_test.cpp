@@ -4,7 +4,10 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <fstream>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include "run_command.h"
 
@@ -24,6 +27,30 @@ TEST(Variables, CanBeSetWhileOtherThreadsReadThem) {
   EXPECT_EQ(missed, 0);
   EXPECT_EQ(test::RunCommand("env | grep '^QV_[0-9]'").output, "QV_10=y\n");
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they have their own heaps
+size_t ResidentBytes() {
+  size_t all_pages = 0, resident_pages = 0;
+  std::ifstream("/proc/self/statm") >> all_pages >> resident_pages;
+  return resident_pages * 4096;
+}
+
+TEST(LargeBlocks, LeaveNoHolesBehind) {
+  constexpr size_t kPicture = 3 << 20;
+  GiveLargeBlocksBack();
+  const size_t before = ResidentBytes();
+  std::vector<std::string> pictures, names;
+  for (int round = 0; round < 2; ++round) {
+    for (int i = 0; i < 10; ++i) {
+      pictures.emplace_back(kPicture, 'x');
+      names.emplace_back(10'000, 'x');
+    }
+    ASSERT_GT(ResidentBytes(), before + 9 * kPicture);
+    pictures.clear();
+  }
+  EXPECT_LT(ResidentBytes(), before + kPicture);
+}
+#endif
 
 }  // namespace
 }  // namespace recomp::platform

@@ -114,6 +114,11 @@ bool RandomPlayer::SaveAndLoad() {
 bool RandomPlayer::MakeMap() {
   constexpr int kIntoButton = 24;
   if (!GoToMainMenu()) return false;
+  // A window may be as large as the game's mode, and the button would lie beyond the display.
+  if (game_.shown_in.b > kDisplay.y) {
+    game_.Xdotool("windowmove " + host_window_ + " 0 0 windowsize " + host_window_ + " 800 450");
+    if (!Look()) return false;
+  }
   game_.Key("n");
   if (!Await("entries, selected")) return false;
   windows_ = game_.Windows();

@@ -1,6 +1,7 @@
 #include "platform/host_process.h"
 
 #include <fcntl.h>
+#include <malloc.h>
 #include <signal.h>
 #include <stdlib.h>
 #include <unistd.h>
@@ -87,6 +88,13 @@ void KeepGlobalsAtExit() {
     ::_exit(exit_code);
   };
   ::on_exit(end, nullptr);
+}
+
+void GiveLargeBlocksBack() {
+  constexpr int kLarge = 1 << 20;
+  ::mallopt(M_MMAP_THRESHOLD, kLarge);
+  // Or else a smaller block that comes and goes would move the heap's end each time.
+  ::mallopt(M_TRIM_THRESHOLD, 2 * kLarge);
 }
 
 void ExitWithin(unsigned seconds, int exit_code) {
