@@ -10,7 +10,6 @@
 #include "hooks/windows.h"
 #include "hooks/wings/wings.h"
 #include "port/options/layout.h"
-#include "port/options/window_mode.h"
 
 namespace recomp::gen {
 namespace {
@@ -34,10 +33,10 @@ void f_008D3750(Ctx& c) {
   const uint32_t width = ArgAt(c, 0), height = ArgAt(c, 1), full_screen = ArgAt(c, 3);
   const bool chosen = Rd8(ArgAt(c, 2)) != 0;
 
-  bool full = qv::Fullscreen();
+  bool full = AppFullscreen();
   const bool wants_full = Rd8(full_screen) != 0;
   if (chosen && std::ranges::count(kModeCallsOfItsOwn, Rd32(c.esp)) == 0 && wants_full != full) {
-    qv::SetFullscreen(wants_full);
+    SetAppFullscreen(wants_full);
     full = wants_full;
   }
   if (chosen) PickLayout(c, RdInt(width));
@@ -84,7 +83,7 @@ void f_0063B840(Ctx& c) {
   if (!screen.w) return;
   const std::string name = GStr(name_at);
   if (name == "full_screen") {
-    Wr32(value, qv::Fullscreen());
+    Wr32(value, AppFullscreen());
     c.eax = (c.eax & ~kFound) | 1;
   } else if (name == "resolution" && (screen.wide || screen.layouts) && (c.eax & kFound)) {
     Wr(value, g_options_dialog || !screen.wide ? kLayoutW : kResolutionWhileWide);

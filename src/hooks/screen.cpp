@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "hle/user32/display.h"
+#include "port/options/window_mode.h"
 #include "runtime/process/environment.h"
 #include "runtime/process/log.h"
 
@@ -109,6 +110,11 @@ Rect Layout() {
   return {left, top, left + kLayoutW, top + kLayoutH};
 }
 
+void LayoutRect(int* left, int* top) {
+  *left = Layout().left;
+  *top = Layout().top;
+}
+
 bool IsLayoutWidth(int width) {
   return std::ranges::count(kLayouts, width, &Size::w) != 0;
 }
@@ -120,6 +126,14 @@ bool SwitchLayout(int width) {
   WideSize(screen);
   WarnF("qv: layout %dx%d, screen %dx%d\n", kLayoutW, kLayoutH, screen.w, screen.h);
   return true;
+}
+
+bool AppFullscreen() {
+  return qv::Fullscreen();
+}
+
+void SetAppFullscreen(bool on) {
+  qv::SetFullscreen(on);
 }
 
 }  // namespace recomp::gen

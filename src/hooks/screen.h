@@ -26,10 +26,15 @@ bool Wide();
 uint32_t WideTop();
 
 Rect Layout();
+void LayoutRect(int* left, int* top);  // its corner
 
 bool IsLayoutWidth(int width);
 
 // To the layout of this width. False when nothing has changed.
 bool SwitchLayout(int width);
+
+// Whether the screen fills the display. This is the port's setting, whatever the game has saved.
+bool AppFullscreen();
+void SetAppFullscreen(bool on);
 
 }  // namespace recomp::gen

@@ -13,9 +13,7 @@ constexpr uint32_t kLockSlot = 100, kUnlockSlot = 128;
 constexpr uint32_t kLockWait = 1;
 
 Rect OnBackSurface(const Rect& area) {
-  const uint32_t top = TopWindow();
-  const Rect origin = top ? RectOf(top) : Rect{};
-  return Moved(area, -origin.left, -origin.top);
+  return Within(TopWindow(), area);
 }
 
 // Through the guest's own table, because DirectDraw's lock is taken on that way.

@@ -15,11 +15,6 @@ bool IsCentredScreen(uint32_t window) {
          (rect.width() == kLayoutW && rect.height() == kLayoutH);
 }
 
-Rect Within(uint32_t window, const Rect& rect) {
-  const Rect origin = RectOf(window);
-  return Moved(rect, -origin.left, -origin.top);
-}
-
 // A bound for each list is not enough here: a damaged tree can be its own child many times over.
 struct TreeWalk {
   const int deepest;
@@ -33,6 +28,11 @@ struct TreeWalk {
 };
 
 }  // namespace
+
+Rect Within(uint32_t window, const Rect& rect) {
+  const Rect origin = window ? RectOf(window) : Rect{};
+  return Moved(rect, -origin.left, -origin.top);
+}
 
 bool HasChild(uint32_t parent, uint32_t window) {
   return FirstChild(parent, [&](uint32_t child) { return child == window; }) != 0;
@@ -60,8 +60,7 @@ uint32_t CentredScreen(uint32_t top) {
 }
 
 void MoveWindow(Ctx& c, uint32_t window, const Rect& rect) {
-  const uint32_t parent = ParentOf(window);
-  Call(c, kSetRect, window, {Scratch(Area::kMove, parent ? Within(parent, rect) : rect), 1});
+  Call(c, kSetRect, window, {Scratch(Area::kMove, Within(ParentOf(window), rect)), 1});
 }
 
 void MoveMapWindow(Ctx& c, uint32_t view, const Rect& rect) {

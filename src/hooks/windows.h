@@ -29,6 +29,9 @@ inline uint32_t ParentOf(uint32_t window) {
   return Rd32(window + kParent);
 }
 
+// A part of the screen, reckoned from the window's corner; as it is for window 0.
+Rect Within(uint32_t window, const Rect& rect);
+
 // Only compares: `window` may be long gone.
 bool HasChild(uint32_t parent, uint32_t window);
 

@@ -225,7 +225,7 @@ void InsertText(uint32_t hwnd, const std::string& text) {
 }
 
 template <Result (*OwnMsg)(Window&, const Msg&)>
-uint64_t hle_ControlWndProc(Ctx& c) {
+uint64_t ControlWndProc(Ctx& c) {
   const Msg m = ReadMsg(c);
   {
     const std::lock_guard lock(g_mu);
@@ -236,12 +236,20 @@ uint64_t hle_ControlWndProc(Ctx& c) {
   }
   return hle_DefWindowProcA(c);
 }
-const Registrar r_StaticWndProc("user32.dll", "<static>", 4, hle_ControlWndProc<StaticMsg>);
-const Registrar r_ButtonWndProc("user32.dll", "<button>", 4, hle_ControlWndProc<ButtonMsg>);
+
+uint64_t hle_StaticWndProc(Ctx& c) {
+  return ControlWndProc<StaticMsg>(c);
+}
+const Registrar r_StaticWndProc("user32.dll", "<static>", 4, hle_StaticWndProc);
+
+uint64_t hle_ButtonWndProc(Ctx& c) {
+  return ControlWndProc<ButtonMsg>(c);
+}
+const Registrar r_ButtonWndProc("user32.dll", "<button>", 4, hle_ButtonWndProc);
 
 uint64_t hle_EditWndProc(Ctx& c) {
   const Msg m = ReadMsg(c);
-  if (m.msg != kEmReplaceSel) return hle_ControlWndProc<EditMsg>(c);
+  if (m.msg != kEmReplaceSel) return ControlWndProc<EditMsg>(c);
   InsertText(m.hwnd, GStr(m.lparam));
   return 0;
 }

@@ -80,9 +80,10 @@ constexpr KeyDef kKeys[] = {
 };
 // clang-format on
 
-// The scan codes of the keypad's digits from 0 to 9, and of its point.
-constexpr uint8_t kNumpadDigits[] = {0x52, 0x4F, 0x50, 0x51, 0x4B, 0x4C, 0x4D, 0x47, 0x48, 0x49};
-constexpr uint8_t kNumpadPoint = 0x53;
+// The keypad's digits and its point with Num Lock: virtual key and scan code.
+constexpr std::pair<uint8_t, uint8_t> kNumpadVk[] = {
+    {0x67, 0x47}, {0x68, 0x48}, {0x69, 0x49}, {0x64, 0x4B}, {0x65, 0x4C}, {0x66, 0x4D},
+    {0x61, 0x4F}, {0x62, 0x50}, {0x63, 0x51}, {0x60, 0x52}, {0x6E, 0x53}};
 
 struct SidedKey {
   uint8_t vk, generic;
@@ -228,8 +229,9 @@ uint8_t GenericVk(uint8_t vk) {
 ScanCode ScanCodeForVk(uint32_t vk) {
   const auto sided = std::ranges::find(kSidedKeys, vk, &SidedKey::vk);
   if (sided != std::end(kSidedKeys)) return sided->scan;
-  if (IsNumpadDigit(vk)) return {kNumpadDigits[vk - kVkNumpad0]};
-  if (vk == kVkDecimal) return {kNumpadPoint};
+  for (const auto& [numpad, code] : kNumpadVk) {
+    if (numpad == vk) return {code};
+  }
   // The arrows and their neighbours are meant, not the keypad's.
   const bool navigation = vk >= kVkPageUp && vk <= kVkDelete;
   const KeyDef key =

@@ -153,7 +153,7 @@ const Registrar r_MsgWaitForMultipleObjects("user32.dll", "MsgWaitForMultipleObj
 
 uint64_t hle_PostMessageA(Ctx& c) {
   const uint32_t hwnd = Arg32(c, 0), msg = Arg32(c, 1), wparam = Arg32(c, 2), lparam = Arg32(c, 3);
-  const uint32_t tid = hwnd ? FieldOf(hwnd, &Window::tid) : CurrentThread()->tid;
+  const uint32_t tid = OwnerOf(hwnd);
   if (!tid) return 0;
   PostTo(tid, MakeMsg(hwnd, msg, wparam, lparam));
   return 1;
@@ -191,7 +191,7 @@ uint64_t hle_CallWindowProcA(Ctx& c) {
 const Registrar r_CallWindowProcA("user32.dll", "CallWindowProcA", 5, hle_CallWindowProcA);
 
 uint32_t ReceiverFor(uint32_t hwnd) {
-  const uint32_t owner = FieldOf(hwnd, &Window::tid);
+  const uint32_t owner = OwnerOf(hwnd);
   return owner ? owner : CurrentThread()->tid;
 }
 
@@ -204,6 +204,10 @@ bool IsKeyOrMouse(uint32_t msg) {
 
 Msg MakeMsg(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {
   return {hwnd, msg, wparam, lparam, static_cast<uint32_t>(g_message_clock()), g_mouse};
+}
+
+uint32_t OwnerOf(uint32_t hwnd) {
+  return hwnd ? FieldOf(hwnd, &Window::tid) : CurrentThread()->tid;
 }
 
 void PostTo(uint32_t tid, const Msg& message) {

@@ -24,6 +24,10 @@ inline uint64_t (*g_message_clock)() = Milliseconds;
 // With the time and the pointer's position of this moment.
 Msg MakeMsg(uint32_t hwnd, uint32_t msg, uint32_t wparam = 0, uint32_t lparam = 0);
 
+// The thread that gets a window's messages: the calling one for window 0, and 0 for what is no
+// window.
+uint32_t OwnerOf(uint32_t hwnd);
+
 void PostTo(uint32_t tid, const Msg& message);
 
 // To the window's thread; to the calling one when it is no window.

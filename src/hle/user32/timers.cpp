@@ -7,7 +7,6 @@
 #include "hle/user32/messages.h"
 #include "hle/user32/window.h"
 #include "runtime/imports/hle.h"
-#include "runtime/threads/thread.h"
 
 namespace recomp::hle::user32 {
 namespace {
@@ -29,11 +28,6 @@ struct HotKey {
 std::vector<Timer> g_timers;
 std::vector<HotKey> g_hotkeys;
 uint32_t g_last_thread_timer = 0x7F00;
-
-// The thread that gets the messages; 0 for what is no window.
-uint32_t OwnerOf(uint32_t hwnd) {
-  return hwnd ? FieldOf(hwnd, &Window::tid) : CurrentThread()->tid;
-}
 
 auto Named(uint32_t hwnd, uint32_t id) {
   return [=](const auto& entry) { return entry.hwnd == hwnd && entry.id == id; };

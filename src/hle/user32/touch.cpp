@@ -168,7 +168,7 @@ class Gestures {
   float Spread() const { return Distance(fingers_[0].at, fingers_[1].at); }
 
   // Between window points and fractions of the rectangle in which the picture is shown.
-  std::optional<gfx::FrameMap> ShownMap() const {
+  std::optional<gfx::FrameMap> FrameRect() const {
     const Size size = SizeOf(puppet_.window);
     const gfx::Presentation frame = gfx::LastPresentation();
     if (size.w < 1 || frame.src_w < 1 || frame.src_h < 1) return std::nullopt;
@@ -180,7 +180,7 @@ class Gestures {
   void StartTwoFingers() {
     grip_ = {Centre(), Spread(), gfx::GetView()};
     viewing_ = grip_.view.Zoomed();
-    if (const auto map = ShownMap()) {
+    if (const auto map = FrameRect()) {
       const PointF shown = map->ToFrame(grip_.centre);
       grip_.anchor = {shown.x * grip_.view.w + grip_.view.x, shown.y * grip_.view.h + grip_.view.y};
     }
@@ -200,7 +200,7 @@ class Gestures {
   // Keeps the anchor under the fingers. Where the view would have to leave the frame for that, the
   // game scrolls.
   void UpdateView(PointF centre) {
-    const auto map = ShownMap();
+    const auto map = FrameRect();
     if (!map || grip_.spread <= 0) return;
     const float zoom = std::min(kMaxZoom, 1 / grip_.view.w * Spread() / grip_.spread);
     const float side = zoom < kLeastZoom ? 1 : 1 / zoom;

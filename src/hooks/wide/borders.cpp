@@ -24,12 +24,11 @@ using Covers = std::vector<Rect>;
 
 // The windows that lie over the borders.
 void FindCovers(uint32_t top, uint32_t frame, Covers& covers) {
-  const Rect origin = RectOf(top);
   covers.clear();
   for (const uint32_t parent : {top, frame}) {
     ForChildren(parent, [&](uint32_t window) {
       if (!IsVisible(window) || window == frame || IsTiled(window)) return;
-      covers.push_back(Moved(RectOf(window), -origin.left, -origin.top));
+      covers.push_back(Within(top, RectOf(window)));
     });
   }
 }
@@ -100,7 +99,7 @@ void ExtendBorders(uint32_t top, uint32_t frame) {
   const SurfacePixels back{surface->mem, surface->pitch, 16, surface->bounds()};
 
   const FrameParts& parts = PartsOfLayout();
-  const Rect origin = RectOf(top), area = Moved(RectOf(frame), -origin.left, -origin.top);
+  const Rect area = Within(top, RectOf(frame));
   const int left = area.left + kStripDrawn;
   const int right = std::min(surface->width, area.right - kLayoutW + parts.panel);
   if (area.width() <= kLayoutW || left >= right || left < kPattern) return;

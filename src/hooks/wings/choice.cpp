@@ -12,11 +12,11 @@
 namespace recomp::gen {
 namespace {
 
-using qv::random_map::kFactionNames;
-constexpr uint32_t kFactions = qv::random_map::kFactionCount;
+constexpr const auto& kFactions = qv::random_map::kFactionNames;
+constexpr size_t kFactionCount = std::size(kFactions);
 
 int FactionAt(gaddr address) {
-  return Readable(address, 4) && Rd32(address) < kFactions ? RdInt(address) : kNoFaction;
+  return Readable(address, 4) && Rd32(address) < kFactionCount ? RdInt(address) : kNoFaction;
 }
 
 int FactionOfStack(uint32_t stack) {
@@ -80,7 +80,7 @@ int FieldLuma(Ctx& c) {
 
 std::string FactionWing(int faction, bool dark_screen) {
   static std::mt19937 random{std::random_device{}()};
-  const std::string name(kFactionNames[faction == kNoFaction ? random() % kFactions : faction]);
+  const std::string name(kFactions[faction == kNoFaction ? random() % kFactionCount : faction]);
   const std::string first = name + (dark_screen ? "_light" : "_dark");
   const std::string second = name + (dark_screen ? "_dark" : "_light");
   return !WingFile(first) && WingFile(second) ? second : first;
