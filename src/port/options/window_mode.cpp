@@ -63,19 +63,20 @@ void TestWindowMode() {
   static const double every = std::atof(recomp::platform::Variable("QV_TEST_WINDOWED").c_str());
   if (!(every > 0)) return;
   static const Clock::time_point start = Clock::now();
-  static int done = 0;
-  static bool logged = true;
+  static WindowModeSwitches switches(every);
+  switches.At(std::chrono::duration<double>(Clock::now() - start).count());
+}
 
-  const double seconds = std::chrono::duration<double>(Clock::now() - start).count();
-  if (const double step = seconds / every; step >= done + 1 && step < kTestSwitches + 1) {
-    done = static_cast<int>(step);
-    const bool windowed = done % 2 == 1;
+void WindowModeSwitches::At(double seconds) {
+  if (const double step = seconds / every_; step >= done_ + 1 && step < kTestSwitches + 1) {
+    done_ = static_cast<int>(step);
+    const bool windowed = done_ % 2 == 1;
     recomp::SetWindowed(windowed);
     std::fprintf(stderr, "qv: test: %s\n", windowed ? "to a window" : "to fullscreen");
-    logged = false;
+    logged_ = false;
   }
-  if (logged || seconds < done * every + kSettleSeconds) return;
-  logged = true;
+  if (logged_ || seconds < done_ * every_ + kSettleSeconds) return;
+  logged_ = true;
   LogWindows();
 }
 

@@ -14,4 +14,17 @@ void SetFullscreen(bool on);  // saved, and applied to the game's windows at onc
 // four times at that pace and logs what has become of the windows. The choice stays as it is.
 void TestWindowMode();
 
+// The same, by a clock that the caller keeps.
+class WindowModeSwitches {
+ public:
+  explicit WindowModeSwitches(double every_s) : every_(every_s) {}
+
+  void At(double seconds);
+
+ private:
+  const double every_;
+  int done_ = 0;
+  bool logged_ = true;
+};
+
 }  // namespace qv

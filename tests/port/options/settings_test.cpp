@@ -1,13 +1,17 @@
 // The settings that are one word in a file.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cstdlib>
 #include <filesystem>
+#include <utility>
 
 #include "file_contents.h"
 #include "full_disk.h"
 #include "hle/binkw32/intro_skip.h"
 #include "hle/user32/display.h"
+#include "hle/user32/host.h"
+#include "log_of.h"
 #include "platform/host_process.h"
 #include "port/options/intro.h"
 #include "port/options/layout.h"
@@ -72,6 +76,30 @@ TEST_F(Settings, TheWindowModeHoldsAtOnceEvenWhereItCannotBeSaved) {
   }
   EXPECT_TRUE(Fullscreen() && !recomp::Windowed());
   EXPECT_EQ(Contents(player / "windowed"), "1");
+}
+
+TEST_F(Settings, TheWindowModesDiagnosticSwitchesFourTimesAndLeavesTheChoice) {
+  const recomp::GuestProcess guest;
+  SetVariable("SDL_VIDEO_DRIVER", "dummy");
+  LoadWindowMode(File("windowed", "0"));
+  SDL_Window* host = nullptr;
+  recomp::SetExclusiveMode(recomp::CreateSdl2Window("", 640, 480, 0, &host), 640, 480);
+
+  const char* const to_window = "qv: test: to a window\n";
+  const char* const to_full = "user32: [^\n]*\nqv: test: to fullscreen\n";
+  const char* const in_window =
+      "qv: test: window 0: a window, 640x480 at [0-9]+,[0-9]+, Windowed\\(\\) 1\n";
+  const char* const in_full = "qv: test: window 0: fullscreen, 1024x768 at 0,0, Windowed\\(\\) 0\n";
+  const std::pair<double, const char*> steps[] = {
+      {1.9, ""},      {2, to_window}, {3.4, ""},    {3.5, in_window}, {3.9, ""}, {4, to_full},
+      {5.5, in_full}, {6, to_window}, {8, to_full}, {9.5, in_full},   {10, ""},  {12, ""}};
+  WindowModeSwitches switches(2);
+  for (const auto& step : steps) {
+    EXPECT_THAT(LogOf([&] { switches.At(step.first); }), testing::MatchesRegex(step.second))
+        << step.first;
+    EXPECT_TRUE(Fullscreen());
+  }
+  EXPECT_EQ(Contents(player / "windowed"), "0");
 }
 
 TEST_F(Settings, TheLayoutBecomesAVariableUnlessThatIsSet) {
