@@ -270,6 +270,12 @@ TEST_F(Pointer, IsTakenOnceForEachLookAndEachDrag) {
   }
 }
 
+TEST_F(Pointer, IsLeftToTheGameOnRequest) {
+  ::setenv("QV_GPU_CURSOR", "0", 1);
+  EXPECT_EQ(Paint(), 1);
+  EXPECT_TRUE(IsVisible(window));
+}
+
 TEST_F(Pointer, IsTakenFromASurfaceThatTheGameHoldsLocked) {
   ddraw::Self(Rd32(kBackSurface)).locked = true;
   Paint();

@@ -6,9 +6,11 @@
 #include <algorithm>
 #include <numeric>
 
+#include "base/format.h"
 #include "hooks/fake_game.h"
 #include "hooks/screen.h"
 #include "hooks/windows.h"
+#include "log_of.h"
 
 namespace recomp::gen {
 namespace {
@@ -187,6 +189,24 @@ TEST(Centring, RestsWhereTheSidesHaveNoWidth) {
   game.Window(game.top, {400, 10, 880, 20});
   game.Pass();
   EXPECT_EQ(game.functions[kSetRect].calls, 0);
+}
+
+TEST(WindowLog, TellsOfWideningStrayWindowsAndTheTreeOnRequest) {
+  ::setenv("QV_DUMP_WINDOWS", "1", 1);
+  FakeGame game;
+  const uint32_t frame = game.Window(game.top, kCentre, kAdventureFrameVtable);
+  const uint32_t panel = game.Window(frame, {1150, 16, 1550, 1000});
+  const uint32_t stray = game.Window(game.top, {300, 10, 700, 20});
+  game.Window(game.top, kCentre, kTownWindowVtable);
+  const std::string log = test::LogOf([&] {
+    for (int i = 0; i < 2; ++i) game.Pass();
+  });
+  for (const std::string& line :
+       {FormatText("qv: widen %08X vt 00900000 880,16-1280,1000 vis 1\n", panel),
+        FormatText("qv: off-centre window %08X (vt 00900000) 300,10-700,20\n", stray),
+        FormatText("qv:   %08X vt 00979720 rect 0,0-1820,1024 vis 1\n", frame)}) {
+    EXPECT_TRUE(log.find(line) != log.npos && log.find(line) == log.rfind(line)) << line << log;
+  }
 }
 
 class MapList : public testing::Test {

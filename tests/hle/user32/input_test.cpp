@@ -206,6 +206,54 @@ TEST_F(Input, AClipHoldsTheSystemsCursorButNotTheGamesOwn) {
   EXPECT_FALSE(SDL_CursorVisible());
 }
 
+TEST_F(Input, ACursorThatTheGameKeepsPuttingBackIsSteeredToTheHosts) {
+  g_proc->game.game_cursor = [](uint32_t window, int32_t& x, int32_t& y, float& kx, float&) {
+    x = y = 10;
+    kx = 2;
+    return window == 77;
+  };
+  const auto told = [&] {
+    User("SetCursorPos", 400, 300);
+    User("GetCursorPos", out);
+    return Rd<Point>(out);
+  };
+  User("SetWindowLongA", hwnd, -21, 77);
+  Move(51, 30);
+  EXPECT_EQ(told(), (Point{400, 300}));  // the window has no display mode
+  SetExclusiveMode(hwnd, 800, 600);
+  EXPECT_TRUE(WaitUntil([&] { return told() == Point{421, 320}; }));
+  Give(hwnd, {.type = SDL_EVENT_WINDOW_MOUSE_LEAVE});
+  EXPECT_EQ(told(), (Point{400, 300}));
+}
+
+TEST_F(Input, TheRawSinkHearsWholeStepsAndNoRepeats) {
+  using enum RawInput::Kind;
+  static std::vector<std::tuple<RawInput::Kind, int, int>> heard;
+  SetRawInputSink([](const RawInput& raw) { heard.emplace_back(raw.kind, raw.code, raw.value); });
+  for (const bool down : {true, true, false}) Give(hwnd, KeyEvent(SDL_SCANCODE_RCTRL, down));
+  for (int i = 0; i < 2; ++i) Give(hwnd, MotionEvent(0, {}, {0.5f, -0.75f}));
+  for (const uint8_t button : {2, 3, 5, 6}) Give(hwnd, ButtonEvent(button, true));
+  Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = -0.5f}});
+  const decltype(heard) expected = {{RawInput::Kind::Key, 0x9D, 1},
+                                    {RawInput::Kind::Key, 0x9D, 0},
+                                    {MouseX, 0, 1},
+                                    {MouseY, 0, -1},
+                                    {MouseButton, 2, 1},
+                                    {MouseButton, 1, 1},
+                                    {MouseButton, 4, 1},
+                                    {Wheel, 0, -60}};
+  EXPECT_EQ(heard, expected);
+}
+
+TEST_F(Input, TheEventSinkTakesTheHostsEventsFromTheGame) {
+  static bool heard = false;
+  SetHostEventSink([](const SDL_Event& event) { heard |= event.type == SDL_EVENT_KEY_DOWN; });
+  SDL_Event key = InWindow(KeyEvent(SDL_SCANCODE_A, true), SDL_GetWindowID(SdlWindowFor(hwnd)));
+  SDL_PushEvent(&key);
+  EXPECT_TRUE(WaitUntil([] { return PumpHostEvents(), heard; }));
+  EXPECT_EQ(Taken(), Messages{});
+}
+
 TEST(InputScript, ReadsCommandsAndLeavesOutWhatIsDamaged) {
   std::istringstream script(
       "3 key Return\r\n2 click right 0.5 # held\n\nfirst\n0 goto 450 120\n"
