@@ -12,12 +12,6 @@ bool g_softfloat_only = false;
 
 namespace {
 
-// Sets the lowest bit if a one is shifted out.
-U128 ShiftRightJam(U128 v, uint32_t n) {
-  const U128 shifted = n < 128 ? v >> n : 0;
-  return shifted | (n < 128 ? shifted << n != v : v != 0);
-}
-
 // v rounded to `prec` leading bits; 0 when that carries out of the top.
 U128 RoundTop(U128 v, int prec, int rc, bool sign) {
   const U128 below = ~U128{0} >> prec;
@@ -33,7 +27,7 @@ Rounded RoundPack(bool sign, int32_t exp, U128 exact, int prec, int rc) {
   if (denormal) {
     // Tiny is what stays below the normal range when the exponent is unbounded.
     out.tiny = exp < 0 || RoundTop(exact, prec, rc, sign) != 0;
-    exact = ShiftRightJam(exact, static_cast<uint32_t>(1 - exp));
+    exact = run::internal::ShiftRightJam128(exact, static_cast<uint32_t>(1 - exp));
     exp = 1;
   }
 
@@ -172,11 +166,35 @@ run::internal::Unrounded<U128> Root(V v) {
   return {Wide(root, below), (exp + kBias) >> 1, 0};
 }
 
+// Any two normal numbers or zeros, but for a division by zero.
+RV FastArith(uint32_t cw, FOp op, V a, V b) {
+  const int prec = PrecBits(cw), rc = RcOf(cw);
+  RV out;
+  if (prec == 24 && (run::Fast24(op, rc, a, b, &out) || run::FastWide<24>(op, rc, a, b, &out))) {
+    return out;
+  }
+  if (prec == 53 && run::FastWide<53>(op, rc, a, b, &out)) return out;
+
+  const bool za = run::internal::IsZero(a), zb = run::internal::IsZero(b);
+  run::internal::Unrounded<U128> exact;
+  if ((za || zb) && run::ZeroOp(op, rc, a, b, za, zb, &out)) {
+    if (out.sig == 0) return out;
+    const auto se = static_cast<uint32_t>(out.meta);
+    exact = {Wide(out.sig, 0), se & kMaxExp, se & kSignBit};
+  } else {
+    exact = run::internal::Exactly<U128>(op, a, b);
+    if (exact.sig == 0) return run::internal::CancelledZero(rc);
+  }
+  const auto exp = static_cast<int32_t>(exact.exp);
+  return Pack(FromRounded(RoundPack(exact.sign != 0, exp, exact.sig, prec, rc), 0));
+}
+
 template <FOp kOp>
 [[gnu::noinline]] RV ArithAny(uint32_t cw, V a, V b) {
-  RV out;
-  if (!g_softfloat_only && run::internal::Fast<U128>(kOp, PrecBits(cw), RcOf(cw), a, b, &out)) {
-    return out;
+  using run::internal::IsNormal, run::internal::IsNormalOrZero;
+  if (!g_softfloat_only && IsNormalOrZero(a) &&
+      (kOp == FOp::Div ? IsNormal(b) : IsNormalOrZero(b))) {
+    return FastArith(cw, kOp, a, b);
   }
   return Pack(ArithSpecial(cw, kOp, ToF80(a), ToF80(b)));
 }
@@ -184,12 +202,11 @@ template <FOp kOp>
 template <FOp kOp>
 [[gnu::noinline, gnu::flatten]] RV Arith(uint32_t cw, V a, V b) {
   if (!g_softfloat_only) {
-    // Guests nearly always round to nearest, and mostly compute with floats and doubles.
     RV out;
-    const uint32_t control = cw & 0xF00;
-    if (control == 0x200 && run::FastWide<53>(kOp, kToNearest, a, b, &out)) return out;
-    if (control == 0x000 && run::FastWide<24>(kOp, kToNearest, a, b, &out)) return out;
-    if (control == 0x300 && run::internal::Fast<U128>(kOp, 64, kToNearest, a, b, &out)) return out;
+    if (run::FastToNearest(cw, kOp, a, b, &out)) return out;
+    if ((cw & 0xF00) == 0x300 && run::internal::Fast<U128>(kOp, 64, 63, kToNearest, a, b, &out)) {
+      return out;
+    }
   }
   return ArithAny<kOp>(cw, a, b);
 }

@@ -46,9 +46,6 @@ constexpr uint16_t DenormalFlag(F80 a, F80 b) {
   return IsDenormal(a) || IsDenormal(b) ? kDE : 0;
 }
 
-// -1, 0 or +1 as a is below, equal to or above b; neither is a NaN or unsupported.
-int CompareValues(F80 a, F80 b);
-
 // a compared with b: the condition codes in bits 0-15, the exceptions above.
 uint32_t CompareCC(F80 a, F80 b, bool quiet, bool b_denormal);
 

@@ -8,24 +8,13 @@
 
 namespace recomp::x87 {
 
-int CompareValues(F80 a, F80 b) {
-  // A whole number for each value. Without a branch, since signs come in any order.
-  const auto key = [](F80 v) {
-    const auto magnitude = static_cast<__int128>(Wide(BiasedExp(Canonical(v)), v.sig));
-    const __int128 mask = -static_cast<__int128>(SignOf(v));
-    return (magnitude ^ mask) - mask;
-  };
-  return (key(a) > key(b)) - (key(a) < key(b));
-}
-
 uint32_t CompareCC(F80 a, F80 b, bool quiet, bool b_denormal) {
   if (!IsNumber(a) || !IsNumber(b)) {
     const bool invalid = !quiet || (NaNAnswer(a, b)->flags & kIE);
     return kUnordered | (invalid ? kIE << 16 : 0);
   }
   const uint32_t denormal = b_denormal ? kDE : DenormalFlag(a, b);
-  const int order = CompareValues(a, b);
-  return (order < 0) * kC0 | (order == 0) * kC3 | denormal << 16;
+  return CodesOf(CompareValues(a, b)) | denormal << 16;
 }
 
 namespace {

@@ -16,16 +16,16 @@ namespace {
 // Below 2^-120 the first term of a series is as exact as a Q can be.
 constexpr int kTiny = -120;
 
-constexpr auto kExpCoefs = Reciprocals<13>(2, 1, true);
-constexpr auto kAtanCoefs = Reciprocals<12>(3, 2, false);
+constexpr auto kExpCoef = Reciprocals<13>(2, 1, true);
+constexpr auto kAtanCoef = Reciprocals<12>(3, 2, false);
 
-Result ExpOf(F80 x, int rc) {
+Result Exp2m1Of(F80 x, int rc) {
   if (const auto nan = NaNAnswer(x)) return *nan;
   constexpr F80 kMinusOne = Make(true, kBias, kJ);
   const bool sign = SignOf(x);
   if (IsZero(x)) return {x, 0, false};
   if (IsInf(x)) return {sign ? kMinusOne : x, 0, false};
-  const Norm n(x);
+  const Norm n = Normalize(x);
   const int exp = n.exp - kBias;
   if (exp >= 0) {
     // An operand above 1 is out of range and stays as it is.
@@ -41,7 +41,7 @@ Result ExpOf(F80 x, int rc) {
   const Q whole = QScale(sig, exp);
   const int j = NearestInt(QScale(whole, 5));
   const Q v = (whole - QScale(QInt(j), -5)) * kLn2;
-  const Q tail = v * v * Series(kExpCoefs, v);
+  const Q tail = v * v * Poly(kExpCoef, v);
   if (j == 0) return Transcendental(RoundQ(Odd([&] { return v + tail; }), 0, rc), 0);
   const Q power = QScale(kExp2Table[j & 31], j >> 5);
   const Q head = power - kQOne, rest = power * (v + tail);
@@ -50,19 +50,19 @@ Result ExpOf(F80 x, int rc) {
 
 // The arctangent of u less u, where z is -u^2; the hyperbolic one with u^2.
 Q AtanTail(Q u, Q z) {
-  return Series(kAtanCoefs, z) * z * u;
+  return Poly(kAtanCoef, z) * z * u;
 }
 Q Atanh(Q u) {
   return u + AtanTail(u, u * u);
 }
 
 // The logarithm of w * 2^scale to base 2.
-Q Log2(Q w, int scale) {
-  constexpr int kFirst = 45, kLast = 90;  // of kLnTable
+Q Log2Core(Q w, int scale) {
+  constexpr int kLnFirst = 45, kLnLast = 90;  // of kLnTable
   scale += UnbiasedExp(w);
   Q m = QScale(w, -UnbiasedExp(w));
   int k = NearestInt(QScale(m, 6));
-  if (k > kLast) {
+  if (k > kLnLast) {
     // From the square root of 2 on: the logarithm of m must not cancel out with the scale.
     m = QScale(m, -1);
     ++scale;
@@ -70,7 +70,7 @@ Q Log2(Q w, int scale) {
   }
   const Q c = QScale(QInt(k), -6);
   const Q atanh = Atanh((m - c) / (m + c));
-  const Q log = (QScale(atanh, 1) + kLnTable[k - kFirst]) * kLog2E;
+  const Q log = (QScale(atanh, 1) + kLnTable[k - kLnFirst]) * kLog2E;
   return Odd([&] { return log + QInt(scale); });
 }
 
@@ -87,7 +87,7 @@ std::optional<Result> SpecialProduct(F80 y, F80 log, uint16_t flags) {
 
 // y * log * 2^scale.
 Result Product(F80 y, Q log, int scale, uint16_t denormal, int rc) {
-  const Norm n(y);
+  const Norm n = Normalize(y);
   const Q sig = NegateIf(SignOf(y), QFromSig(n.sig));
   const Q product = Odd([&] { return sig * log; });
   return Transcendental(RoundQ(product, n.exp - kBias + scale, rc), denormal);
@@ -103,8 +103,8 @@ Result LogOf(F80 x, F80 y, int rc) {
   if (const auto special = SpecialProduct(y, log, denormal)) return *special;
 
   QBegin();
-  const Norm n(x);
-  return Product(y, Log2(QFromSig(n.sig), n.exp - kBias), 0, denormal, rc);
+  const Norm n = Normalize(x);
+  return Product(y, Log2Core(QFromSig(n.sig), n.exp - kBias), 0, denormal, rc);
 }
 
 Result Log1pOf(F80 x, F80 y, int rc) {
@@ -113,7 +113,7 @@ Result Log1pOf(F80 x, F80 y, int rc) {
   if (IsInf(x) && SignOf(x)) return kInvalid;
   // The logarithm of 1 + x is a zero or an infinity when x is, and has its sign.
   if (const auto special = SpecialProduct(y, x, denormal)) return *special;
-  const Norm n(x);
+  const Norm n = Normalize(x);
   const int exp = n.exp - kBias;
   if (SignOf(x) && exp >= 0) return {x, static_cast<uint16_t>(kPE | denormal), false};
 
@@ -124,7 +124,7 @@ Result Log1pOf(F80 x, F80 y, int rc) {
   // The sum 1 + x would lose the last bits of a small x. Beside a large power of 2 the 1 must leave
   // a trace, which takes rounding to odd.
   const Q log = exp < -6 ? QScale(Atanh(whole / (whole + QInt(2))) * kLog2E, 1)
-                         : Log2(Odd([&] { return whole + kQOne; }), 0);
+                         : Log2Core(Odd([&] { return whole + kQOne; }), 0);
   return Product(y, log, 0, denormal, rc);
 }
 
@@ -156,7 +156,7 @@ Result AtanOf(F80 x, F80 y, int rc) {
 
   QBegin();
   const bool left = SignOf(x), below = SignOf(y);
-  const Norm nx(x), ny(y);
+  const Norm nx = Normalize(x), ny = Normalize(y);
   const bool steep = ny.exp != nx.exp ? ny.exp > nx.exp : ny.sig > nx.sig;
   const Norm &less = steep ? nx : ny, &more = steep ? ny : nx;
   const int scale = less.exp - more.exp;
@@ -188,7 +188,7 @@ void ReplaceBoth(State& s, Result (*function)(F80, F80, int)) {
 }  // namespace
 
 void F2xm1(State& s) {
-  if (CheckOperands(s, 0, 0)) Commit(s, 0, ExpOf(Get(s, 0), RcOf(s.cw)));
+  if (CheckOperands(s, 0, 0)) Commit(s, 0, Exp2m1Of(Get(s, 0), RcOf(s.cw)));
 }
 void Yl2x(State& s) {
   ReplaceBoth(s, LogOf);

@@ -8,7 +8,7 @@
 //     r.Leave(s);
 //     Write(product);
 //   } else {
-//     ... the same with the functions of state.h ...
+//     ... the same with a ValueRun, or with the functions of state.h ...
 //   }
 //
 // Whatever the guest does with a result, in memory above all, has to wait for Leave(), so a run
@@ -24,46 +24,29 @@
 #include <cstdint>
 
 #include "runtime/x87/run.h"
+#include "runtime/x87/run_stack.h"
 
 namespace recomp::x87::run {
 
 class FastRun {
-#define X87_INLINE [[nodiscard, gnu::always_inline]]
-
  public:
   [[gnu::always_inline]] explicit FastRun(const State& s) : s_(s), sw_(s.sw) {}
 
   // Whether the run may begin. The masks are those of Guard().
   X87_INLINE bool Enter(uint32_t full, uint32_t empty) {
-    was_empty_ = empty;
     if ((s_.cw & 0xF3F) != 0x23F || (sw_ & kPE) == 0 || !g_doubles) return false;
-    if (!Guard(s_, full, empty)) return false;
-#pragma GCC unroll 8
-    for (int i = 0; i < 8; ++i) {
-      if ((full >> i & 1) && !Narrow(s_.r[(s_.top + i) & 7], &st_[i])) return false;
-    }
-    return true;
+    return st_.Enter(s_, full, empty);
   }
 
-  X87_INLINE bool LoadF32(uint32_t bits) {
-    return IsOrdinary(bits) && Push(Widen(bits));
-  }
-  X87_INLINE bool LoadF64(uint64_t bits) {
-    return IsOrdinary(bits) && Push(Widen(bits));
-  }
+  X87_INLINE bool LoadF32(uint32_t bits) { return IsOrdinary(bits) && Push(Widen(bits)); }
+  X87_INLINE bool LoadF64(uint64_t bits) { return IsOrdinary(bits) && Push(Widen(bits)); }
   X87_INLINE bool LoadF80(F80 v) {
     Value x;
-    return Narrow(v, &x) && Push(x);
+    return FromRegister(v, &x) && Push(x);
   }
-  X87_INLINE bool LoadSt(int i) {
-    return Push(St(i));
-  }
-  X87_INLINE bool LoadI16(int16_t n) {
-    return Push(Integer(n));
-  }
-  X87_INLINE bool LoadI32(int32_t n) {
-    return Push(Integer(n));
-  }
+  X87_INLINE bool LoadSt(int i) { return Push(st_[i]); }
+  X87_INLINE bool LoadI16(int16_t n) { return Push(Integer(n)); }
+  X87_INLINE bool LoadI32(int32_t n) { return Push(Integer(n)); }
   X87_INLINE bool LoadI64(int64_t n) {
     return n == static_cast<int32_t>(n) && Push(Integer(static_cast<int32_t>(n)));
   }
@@ -73,7 +56,7 @@ class FastRun {
   }
 
   X87_INLINE bool StoreF32(uint32_t* out) {
-    const double d = St(0).d;
+    const double d = st_[0].d;
     const float f = static_cast<float>(d);
     *out = std::bit_cast<uint32_t>(f);
     SetC1(__builtin_fabs(f) > __builtin_fabs(d));
@@ -82,97 +65,64 @@ class FastRun {
     return exp - 2 < 253 || d == 0;
   }
   X87_INLINE bool StoreF64(uint64_t* out) {
-    *out = std::bit_cast<uint64_t>(St(0).d);
+    *out = std::bit_cast<uint64_t>(st_[0].d);
     return SetC1(false);
   }
   X87_INLINE bool StoreF80(F80* out) {
-    *out = Exact(St(0).d);
+    *out = ToRegister(st_[0]);
     return SetC1(false);
   }
   X87_INLINE bool StoreSt(int i) {
-    Fill(i);
-    return Set(i, St(0)) && SetC1(false);
+    st_.Put(i, st_[0]);
+    return SetC1(false);
   }
-  X87_INLINE bool StoreI16(int16_t* out) {
-    return StoreInteger(INT16_MAX, out);
-  }
-  X87_INLINE bool StoreI32(int32_t* out) {
-    return StoreInteger(INT32_MAX, out);
-  }
-  X87_INLINE bool StoreI64(int64_t* out) {
-    return StoreInteger(int64_t{1} << 50, out);
-  }
+  X87_INLINE bool StoreI16(int16_t* out) { return StoreInteger(INT16_MAX, out); }
+  X87_INLINE bool StoreI32(int32_t* out) { return StoreInteger(INT32_MAX, out); }
+  X87_INLINE bool StoreI64(int64_t* out) { return StoreInteger(int64_t{1} << 50, out); }
 
   X87_INLINE bool Pop() {
-    full_ &= ~Bit(0);
-    empty_ |= Bit(0);
-    pos_ = (pos_ + 1) & 7;
+    st_.Pop();
     return true;
   }
   X87_INLINE bool Xch(int i) {
-    const Value a = St(0), b = St(i);
-    return Set(0, b) && Set(i, a) && SetC1(false);
+    st_.Exchange(i);
+    return SetC1(false);
   }
 
-  X87_INLINE bool ArithSt0Sti(Op op, int i) {
-    return Arith(op, 0, St(i));
-  }
-  X87_INLINE bool ArithStiSt0(Op op, int i) {
-    return Arith(op, i, St(0));
-  }
+  X87_INLINE bool ArithSt0Sti(Op op, int i) { return Arith(op, 0, st_[i]); }
+  X87_INLINE bool ArithStiSt0(Op op, int i) { return Arith(op, i, st_[0]); }
   X87_INLINE bool ArithF32(Op op, uint32_t bits) {
     return IsOrdinary(bits) && Arith(op, 0, Widen(bits));
   }
   X87_INLINE bool ArithF64(Op op, uint64_t bits) {
     return IsOrdinary(bits) && Arith(op, 0, Widen(bits));
   }
-  X87_INLINE bool ArithI16(Op op, int16_t n) {
-    return Arith(op, 0, Integer(n));
-  }
-  X87_INLINE bool ArithI32(Op op, int32_t n) {
-    return Arith(op, 0, Integer(n));
-  }
+  X87_INLINE bool ArithI16(Op op, int16_t n) { return Arith(op, 0, Integer(n)); }
+  X87_INLINE bool ArithI32(Op op, int32_t n) { return Arith(op, 0, Integer(n)); }
   X87_INLINE bool Sqrt() {
-    const double x = St(0).d, r = __builtin_sqrt(x);
+    const double x = st_[0].d, r = __builtin_sqrt(x);
     last_ = {Last::kSqrt, x, x, r};
     return IsOrdinary(std::bit_cast<uint64_t>(r)) && Set(0, Widen(std::bit_cast<uint64_t>(r)));
   }
   X87_INLINE bool Chs() {
-    const Value x = St(0);
+    const Value x = st_[0];
     return Set(0, {-x.d, x.lo, x.hi}) && SetC1(false);
   }
   X87_INLINE bool Abs() {
-    const Value x = St(0);
+    const Value x = st_[0];
     return Set(0, {__builtin_fabs(x.d), x.lo, x.hi}) && SetC1(false);
   }
 
   // There are no NaNs here that a quiet comparison would treat in a way of its own.
-  X87_INLINE bool CompareSt(int i, bool) {
-    return Compare(St(i).d);
-  }
-  X87_INLINE bool CompareF32(uint32_t bits) {
-    return IsOrdinary(bits) && Compare(Widen(bits).d);
-  }
-  X87_INLINE bool CompareF64(uint64_t bits) {
-    return IsOrdinary(bits) && Compare(Widen(bits).d);
-  }
+  X87_INLINE bool CompareSt(int i, bool) { return Compare(st_[i].d); }
+  X87_INLINE bool CompareF32(uint32_t bits) { return IsOrdinary(bits) && Compare(Widen(bits).d); }
+  X87_INLINE bool CompareF64(uint64_t bits) { return IsOrdinary(bits) && Compare(Widen(bits).d); }
 
-  X87_INLINE uint16_t StatusWord() const {
-    return StatusWordOf(Sw(), (s_.top + pos_) & 7, s_.cw);
-  }
+  X87_INLINE uint16_t StatusWord() const { return StatusWordOf(Sw(), st_.Top(s_), s_.cw); }
 
   // Writes the run's outcome into the state.
   [[gnu::always_inline]] void Leave(State& s) const {
-    const uint32_t top = s.top;
-#pragma GCC unroll 8
-    for (int i = 0; i < 8; ++i) {
-      if (written_ >> i & 1) s.r[(top + i) & 7] = Exact(st_[i].d);
-    }
-    const uint32_t emptied = empty_ & ~was_empty_;
-    if ((full_ | emptied) != 0) {
-      s.empty = static_cast<uint8_t>((s.empty & ~Rotl8(full_, top)) | Rotl8(emptied, top));
-    }
-    if (pos_ != 0) s.top = (top + pos_) & 7;
+    st_.Leave(s);
     s.sw = static_cast<uint16_t>(Sw());
   }
 
@@ -216,16 +166,11 @@ class FastRun {
       return true;
     return bits << 1 == 0;
   }
-  X87_INLINE static Value Widen(uint32_t bits) {
-    return {std::bit_cast<float>(bits), kLo, kHi};
-  }
-  X87_INLINE static Value Widen(uint64_t bits) {
-    return {std::bit_cast<double>(bits), kLo, kHi};
-  }
-  X87_INLINE static Value Integer(int32_t n) {
-    return {static_cast<double>(n), 0, 32};
-  }
-  X87_INLINE static bool Narrow(F80 v, Value* out) {
+  X87_INLINE static Value Widen(uint32_t bits) { return {std::bit_cast<float>(bits), kLo, kHi}; }
+  X87_INLINE static Value Widen(uint64_t bits) { return {std::bit_cast<double>(bits), kLo, kHi}; }
+  X87_INLINE static Value Integer(int32_t n) { return {static_cast<double>(n), 0, 32}; }
+  friend class RunStack<Value, FastRun>;
+  X87_INLINE static bool FromRegister(F80 v, Value* out) {
     const uint64_t sign = uint64_t{v.se} >> 15 << 63;
     const uint64_t exp = uint64_t{v.se} % kSignBit - (kBias - 1023);
     if ((v.sig & kJ) != 0 && (v.sig & 0x7FF) == 0 && exp - (1023 + kLo) < kHi - kLo) [[likely]] {
@@ -235,27 +180,16 @@ class FastRun {
     *out = Widen(sign);
     return IsZero(v);
   }
-  X87_INLINE static F80 Exact(double d) {
-    const int64_t bits = std::bit_cast<int64_t>(d);
+  X87_INLINE static F80 ToRegister(Value v) {
+    const int64_t bits = std::bit_cast<int64_t>(v.d);
     const uint32_t se = static_cast<uint32_t>(bits >> 52) & 0x87FF;  // The sign has come along.
     if (bits << 1 == 0) return {0, static_cast<uint16_t>(se)};
     return {static_cast<uint64_t>(bits) << 11 | kJ, static_cast<uint16_t>(se + kBias - 1023)};
   }
 
-  X87_INLINE uint32_t Bit(int i) const {
-    return 1u << ((pos_ + i) & 7);
-  }
-  X87_INLINE const Value& St(int i) const {
-    return st_[(pos_ + i) & 7];
-  }
-  [[gnu::always_inline]] bool Set(int i, Value v) {
-    st_[(pos_ + i) & 7] = v;
-    written_ |= Bit(i);
+  X87_INLINE bool Set(int i, Value v) {
+    st_.Set(i, v);
     return true;
-  }
-  [[gnu::always_inline]] void Fill(int i) {
-    full_ |= Bit(i);
-    empty_ &= ~Bit(i);
   }
   [[gnu::always_inline]] bool SetC1(bool on) {
     last_.kind = Last::kNone;
@@ -263,14 +197,13 @@ class FastRun {
     return true;
   }
   X87_INLINE bool Push(Value v) {
-    pos_ = (pos_ + 7) & 7;
-    Fill(0);
-    return Set(0, v) && SetC1(false);
+    st_.Push(v);
+    return SetC1(false);
   }
 
   X87_INLINE bool Arith(Op op, int i, Value src) {
-    const bool reversed = op == Op::SubR || op == Op::DivR;
-    const Value a = reversed ? src : St(i), b = reversed ? St(i) : src;
+    const bool reversed = IsReversed(op);
+    const Value a = reversed ? src : st_[i], b = reversed ? st_[i] : src;
     Value r;
     if (op == Op::Mul) {
       r = {a.d * b.d, a.lo + b.lo, a.hi + b.hi};
@@ -295,14 +228,14 @@ class FastRun {
   template <class T>
   X87_INLINE bool StoreInteger(int64_t max, T* out) {
     constexpr double kWhole = 0x1.8p52;  // Beside it doubles are whole numbers.
-    const double d = St(0).d, n = d + kWhole - kWhole;
+    const double d = st_[0].d, n = d + kWhole - kWhole;
     if (__builtin_fabs(d) > static_cast<double>(max)) return false;
     *out = static_cast<T>(n);
     return SetC1(__builtin_fabs(n) > __builtin_fabs(d));
   }
 
   X87_INLINE bool Compare(double b) {
-    const double a = St(0).d;
+    const double a = st_[0].d;
     sw_ = (sw_ & ~uint32_t{kUnordered}) | (a < b ? kC0 : a == b ? kC3 : 0);
     return SetC1(false);
   }
@@ -313,15 +246,10 @@ class FastRun {
   }
 
   const State& s_;
-  Value st_[8] = {};  // ST(0) to ST(7) as they were at the beginning.
-  uint32_t pos_ = 0;  // Where ST(0) is now.
-  uint32_t written_ = 0, full_ = 0, empty_ = 0;
-  uint32_t was_empty_ = 0;
+  RunStack<Value, FastRun> st_;
   uint32_t sw_;
   bool c1_ = (sw_ & kC1) != 0;
   Last last_;
-
-#undef X87_INLINE
 };
 
 }  // namespace recomp::x87::run

@@ -9,15 +9,15 @@ namespace {
 
 using run::V;
 
-void Push(State& s, run::RV r) {
+void LoadConverted(State& s, run::RV r) {
   if (!CheckPush(s)) return;
   Report(s, Flags(r), false);
   PushRaw(s, ToF80(Val(r)));
 }
 
 // Integers, constants and 80-bit values are pushed as they are, without a flag.
-void Push(State& s, V v) {
-  Push(s, run::RV{v.sig, v.se & 0xFFFF});
+void LoadExact(State& s, V v) {
+  LoadConverted(s, run::RV{v.sig, v.se & 0xFFFF});
 }
 
 // A store of ST(0) by one of the functions of a run. An empty register gives the indefinite value
@@ -43,25 +43,25 @@ F80 Top(State& s) {
 }  // namespace
 
 void LoadF32(State& s, uint32_t bits) {
-  Push(s, run::LoadF32(bits));
+  LoadConverted(s, run::LoadF32(bits));
 }
 void LoadF64(State& s, uint64_t bits) {
-  Push(s, run::LoadF64(bits));
+  LoadConverted(s, run::LoadF64(bits));
 }
 void LoadF80(State& s, F80 v) {
-  Push(s, run::ToV(v));
+  LoadExact(s, run::ToV(v));
 }
 void LoadI16(State& s, int16_t n) {
-  Push(s, run::FromInt(n));
+  LoadExact(s, run::FromInt(n));
 }
 void LoadI32(State& s, int32_t n) {
-  Push(s, run::FromInt(n));
+  LoadExact(s, run::FromInt(n));
 }
 void LoadI64(State& s, int64_t n) {
-  Push(s, run::FromInt(n));
+  LoadExact(s, run::FromInt(n));
 }
 void LoadConst(State& s, Const k) {
-  Push(s, run::ConstValue(s.cw, k));
+  LoadExact(s, run::ConstValue(s.cw, k));
 }
 
 void LoadSt(State& s, int i) {

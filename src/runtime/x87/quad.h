@@ -98,7 +98,7 @@ consteval std::array<U128, kCount> Reciprocals(int first, int step, bool factori
 // c[0] + c[1] z + c[2] z^2 + ... for a small z of either sign. Series of which the first terms are
 // added to this one are exact enough in fixed point, and that is several times faster.
 template <size_t kCount>
-Q Series(const std::array<U128, kCount>& c, Q z) {
+Q Poly(const std::array<U128, kCount>& c, Q z) {
   const bool negative = z.v[1] >> 63;
   const int exp = UnbiasedExp(z);
   const U128 magnitude = exp < -127 ? 0 : TopAligned(z) >> -exp;

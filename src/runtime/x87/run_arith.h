@@ -26,6 +26,14 @@ struct RV {
 // The operation once the operands are in order. Not numbered like Op.
 enum class FOp : uint32_t { Add = 0, Sub = 1, Mul = 2, Div = 3 };
 
+constexpr FOp FOpOf(Op op) {
+  if (op == Op::Add || op == Op::Mul) return op == Op::Add ? FOp::Add : FOp::Mul;
+  return op == Op::Sub || op == Op::SubR ? FOp::Sub : FOp::Div;
+}
+constexpr bool IsReversed(Op op) {
+  return op == Op::SubR || op == Op::DivR;
+}
+
 constexpr V ToV(F80 f) {
   return {f.sig, f.se};
 }
@@ -50,6 +58,8 @@ template <int kPrec>
 bool FastWide(FOp op, int rc, V a, V b, RV* out);
 // Operands of which one or both are zeros, as za and zb say. The other is passed through.
 bool ZeroOp(FOp op, int rc, V a, V b, bool za, bool zb, RV* out);
+// What guests nearly always ask for: the precision of floats or doubles, rounded to nearest.
+[[gnu::always_inline]] inline bool FastToNearest(uint32_t cw, FOp op, V a, V b, RV* out);
 
 namespace internal {
 
@@ -59,6 +69,10 @@ constexpr bool IsZero(V v) {
 // The addition carries exponent 0x7FFF out of the tested bits and lifts 0 to 1, just below them.
 constexpr bool IsNormal(V v) {
   return (v.sig & kJ) != 0 && ((v.se + 1) & 0x7FFE) != 0;
+}
+
+constexpr bool IsNormalOrZero(V v) {
+  return IsNormal(v) || IsZero(v);
 }
 
 // An exact zero from operands that are not both zeros of one sign.
@@ -114,20 +128,29 @@ inline Unrounded<U> Quotient(V a, V b) {
   return {static_cast<U>(Wide(q, below)), exp, sign};
 }
 
-// Whether the exponents differ by less than 64.
-constexpr bool AreClose(V a, V b) {
-  return (a.se & kMaxExp) - (b.se & kMaxExp) + 63 <= 2 * 63;
+// Whether the exponents differ by at most `reach`.
+constexpr bool AreClose(V a, V b, uint32_t reach) {
+  return (a.se & kMaxExp) - (b.se & kMaxExp) + reach <= 2 * reach;
 }
 
-// sig / 2^(1 + n) for n below 64, with the upper bit free for a carry.
+// Sets the lowest bit if a one is shifted out.
+constexpr U128 ShiftRightJam128(U128 v, uint32_t n) {
+  const U128 shifted = n < 128 ? v >> n : 0;
+  return shifted | (n < 128 ? shifted << n != v : v != 0);
+}
+
+// sig / 2^(1 + n), with the upper bit free for a carry.
 template <class U>
 inline U Halve(uint64_t sig, uint32_t n) {
+  if (n > 63) [[unlikely]] {
+    return sizeof(U) == 8 ? 1 : static_cast<U>(ShiftRightJam128(Wide(sig, 0), n + 1));
+  }
   const uint64_t hi = sig >> 1 >> n, lo = sig << (63 - n);
   if constexpr (sizeof(U) == 8) return hi | (lo != 0);
   return static_cast<U>(Wide(hi, lo));
 }
 
-// a + b for two that are close. A zero `sig` is an exact zero. Written without branches where a
+// a + b. A zero `sig` is an exact zero. Written without branches where a
 // program's data would decide them: signs and magnitudes come in any order.
 template <class U>
 inline Unrounded<U> Sum(V a, V b) {
@@ -161,29 +184,30 @@ inline bool RoundTo(const Unrounded<U>& x, int prec, int rc, RV* out) {
   return true;
 }
 
-// Two normal numbers. In 64 bits they have at most 53 significant ones.
+// Of two normal numbers. In 64 bits they have at most 53 significant ones.
 template <class U>
-inline bool FastNormal(FOp op, int prec, int rc, V a, V b, RV* out) {
-  if (op == FOp::Mul) return RoundTo(Product<U>(a, b), prec, rc, out);
-  if (op == FOp::Div) return RoundTo(Quotient<U>(a, b), prec, rc, out);
-  if (!AreClose(a, b)) return false;
+inline Unrounded<U> Exactly(FOp op, V a, V b) {
+  if (op == FOp::Mul) return Product<U>(a, b);
+  if (op == FOp::Div) return Quotient<U>(a, b);
   if (op == FOp::Sub) b.se ^= kSignBit;
-  const auto sum = Sum<U>(a, b);
-  if (sum.sig == 0) {
+  return Sum<U>(a, b);
+}
+
+// Declines a sum of numbers whose exponents differ by more than `reach`, and a zero beside a number
+// that needs rounding.
+template <class U>
+inline bool Fast(FOp op, int prec, uint32_t reach, int rc, V a, V b, RV* out) {
+  if (IsNormal(a) && IsNormal(b)) {
+    const bool sum = op == FOp::Add || op == FOp::Sub;
+    if (sum && !AreClose(a, b, reach)) return false;
+    const Unrounded<U> exact = Exactly<U>(op, a, b);
+    if (!sum || exact.sig != 0) return RoundTo(exact, prec, rc, out);
     *out = CancelledZero(rc);
     return true;
   }
-  return RoundTo(sum, prec, rc, out);
-}
-
-// The same for zeros, too. Declines a zero beside a number that needs rounding.
-template <class U>
-inline bool Fast(FOp op, int prec, int rc, V a, V b, RV* out) {
-  if (IsNormal(a) && IsNormal(b)) return FastNormal<U>(op, prec, rc, a, b, out);
-  const bool za = IsZero(a), zb = IsZero(b);
-  if ((!za && !IsNormal(a)) || (!zb && !IsNormal(b))) return false;
+  if (!IsNormalOrZero(a) || !IsNormalOrZero(b)) return false;
   const uint64_t below = prec == 64 ? 0 : ~uint64_t{0} >> prec;
-  return ((a.sig | b.sig) & below) == 0 && ZeroOp(op, rc, a, b, za, zb, out);
+  return ((a.sig | b.sig) & below) == 0 && ZeroOp(op, rc, a, b, IsZero(a), IsZero(b), out);
 }
 
 // Whether both have at most kBits significant bits.
@@ -195,13 +219,19 @@ constexpr bool Fit(V a, V b) {
 }  // namespace internal
 
 inline bool Fast24(FOp op, int rc, V a, V b, RV* out) {
-  return internal::Fit<24>(a, b) && internal::Fast<uint64_t>(op, 24, rc, a, b, out);
+  return internal::Fit<24>(a, b) && internal::Fast<uint64_t>(op, 24, 39, rc, a, b, out);
 }
 
 template <int kPrec>
 inline bool FastWide(FOp op, int rc, V a, V b, RV* out) {
   static_assert(kPrec == 24 || kPrec == 53);
-  return internal::Fit<53>(a, b) && internal::Fast<uint64_t>(op, kPrec, rc, a, b, out);
+  return internal::Fit<53>(a, b) && internal::Fast<uint64_t>(op, kPrec, 64, rc, a, b, out);
+}
+
+inline bool FastToNearest(uint32_t cw, FOp op, V a, V b, RV* out) {
+  const uint32_t control = cw & 0xF00;
+  if (control == 0x000) return FastWide<24>(op, kToNearest, a, b, out);
+  return control == 0x200 && FastWide<53>(op, kToNearest, a, b, out);
 }
 
 inline bool ZeroOp(FOp op, int rc, V a, V b, bool za, bool zb, RV* out) {

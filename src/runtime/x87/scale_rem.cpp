@@ -25,7 +25,7 @@ Result ScaleOf(uint32_t cw, F80 a, F80 b) {
     scale = static_cast<int>(b.sig >> (63 - eb));
   }
   if (SignOf(b)) scale = -scale;
-  const Norm n(a);
+  const Norm n = Normalize(a);
   return FromRounded(RoundPack(SignOf(a), n.exp + scale, Wide(n.sig, 0), 64, RcOf(cw)), denormal);
 }
 
@@ -50,7 +50,7 @@ Remainder RemainderOf(F80 a, F80 b, bool ieee) {
   Remainder out = {{Canonical(a), DenormalFlag(a, b), false}, 0, false};
   if (IsZero(a) || IsInf(b)) return out;
 
-  const Norm na(a), nb(b);
+  const Norm na = Normalize(a), nb = Normalize(b);
   const int d = na.exp - nb.exp;
   bool sign = SignOf(a);
   uint64_t rem = na.sig, q = 0;
@@ -131,7 +131,7 @@ void Xtract(State& s) {
   } else if (IsZero(v)) {
     exponent = {Inf(true), kZE, false};
   } else {
-    const Norm n(v);
+    const Norm n = Normalize(v);
     exponent = {FromInt(n.exp - kBias), DenormalFlag(v, v), false};
     significand = Make(SignOf(v), kBias, n.sig);
   }

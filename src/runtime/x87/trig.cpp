@@ -12,7 +12,7 @@ namespace {
 // and the number of multiples modulo 4.
 struct Reduced {
   Q r;
-  bool negative;
+  bool r_neg;
   int n;
 };
 
@@ -30,22 +30,22 @@ Reduced ReduceTrig(uint64_t sig, int exp) {
   return {QFrom(r, -65), beyond, static_cast<int>(n & 3)};
 }
 
-constexpr auto kSinCoefs = Reciprocals<14>(3, 2, true);
-constexpr auto kCosCoefs = Reciprocals<14>(2, 2, true);
+constexpr auto kSinCoef = Reciprocals<14>(3, 2, true);
+constexpr auto kCosCoef = Reciprocals<14>(2, 2, true);
 
 // sin r - r and cos r - 1, where z is -r^2.
 Q SinTail(Q r, Q z) {
-  return Series(kSinCoefs, z) * z * r;
+  return Poly(kSinCoef, z) * z * r;
 }
 Q CosTail(Q z) {
-  return Series(kCosCoefs, z) * z;
+  return Poly(kCosCoef, z) * z;
 }
 
 // The sine of an angle, or with quarter = 1 its cosine.
 Rounded SinOf(const Reduced& angle, int quarter, bool negate, int rc) {
   const int n = angle.n + quarter;
   const bool cosine = (n & 1) != 0;
-  const bool sign = negate ^ ((n & 2) != 0) ^ (!cosine && angle.negative);
+  const bool sign = negate ^ ((n & 2) != 0) ^ (!cosine && angle.r_neg);
   const Q z = -(angle.r * angle.r);
   const Q head = cosine ? kQOne : angle.r;
   const Q tail = cosine ? CosTail(z) : SinTail(angle.r, z);
@@ -62,7 +62,7 @@ Rounded TanOf(const Reduced& angle, bool negate, int rc) {
   const Q head = cotangent ? Odd([&] { return kQOne / r; }) : r;
   const Q rest = cotangent ? -excess / (r * (r + sin_tail)) : excess / (kQOne + cos_tail);
   const Q tan = Odd([&] { return head + rest; });
-  return RoundQ(NegateIf(negate ^ cotangent ^ angle.negative, tan), 0, rc);
+  return RoundQ(NegateIf(negate ^ cotangent ^ angle.r_neg, tan), 0, rc);
 }
 
 enum class Trig { Sin, Cos, Tan };
@@ -74,7 +74,7 @@ Result TrigResult(Trig function, F80 x, int rc) {
   if (IsZero(x)) return {function == Trig::Cos ? kOne : x, 0, false};
 
   const bool sign = SignOf(x);
-  const Norm n(x);
+  const Norm n = Normalize(x);
   if (n.exp < kBias - 33) {
     // x - x^3/6, 1 - x^2/2 and x + x^3/3 lie beside x and 1, with no rounding boundary between.
     const Rounded r = function == Trig::Cos

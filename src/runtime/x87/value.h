@@ -91,11 +91,27 @@ constexpr int Clz(U128 v) {
 
 // A finite nonzero value with the integer bit set; the exponent of a denormal falls below 1.
 struct Norm {
-  constexpr explicit Norm(F80 v) : exp(ExpOf(v) - Clz(v.sig)), sig(v.sig << Clz(v.sig)) {}
-
   int exp;
   uint64_t sig;
 };
+constexpr Norm Normalize(F80 v) {
+  return {ExpOf(v) - Clz(v.sig), v.sig << Clz(v.sig)};
+}
+
+// -1, 0 or +1 as a is below, equal to or above b; neither is a NaN or unsupported.
+constexpr int CompareValues(F80 a, F80 b) {
+  // A whole number for each value. Without a branch, since signs come in any order.
+  const auto key = [](F80 v) {
+    const auto magnitude = static_cast<__int128>(Wide(BiasedExp(Canonical(v)), v.sig));
+    const __int128 mask = -static_cast<__int128>(SignOf(v));
+    return (magnitude ^ mask) - mask;
+  };
+  return (key(a) > key(b)) - (key(a) < key(b));
+}
+// The condition codes that tell it.
+constexpr uint32_t CodesOf(int order) {
+  return (order < 0) * kC0 | (order == 0) * kC3;
+}
 
 // The rounding control of the control word.
 enum Rc : int { kToNearest = 0, kDown = 1, kUp = 2, kTowardZero = 3 };

@@ -73,6 +73,15 @@ TEST(FastOperations, GiveTheExactResultOrDecline) {
   for (int n : accepted) EXPECT_GT(n, 1000);
 }
 
+TEST(FastOperations, AddNumbersUpToACertainDistance) {
+  RV sum;
+  EXPECT_TRUE(Fast24(FOp::Sub, kToNearest, Number(1), Number(0x1p-39), &sum));
+  EXPECT_FALSE(Fast24(FOp::Add, kToNearest, Number(1), Number(0x1p-40), &sum));
+  EXPECT_FALSE(FastWide<53>(FOp::Add, kToNearest, Number(1), Number(0x1p-65), &sum));
+  ASSERT_TRUE(FastWide<24>(FOp::Add, kUp, Number(0x1p-64), Number(1), &sum));
+  EXPECT_EQ(sum.sig, kJ | kJ >> 23);
+}
+
 TEST(Arith, IsTheSameThroughSoftFloatAlone) {
   test::OperandSource source(2);
   for (int i = 0; i < 100000; ++i) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "runtime/x87/operands.h"
+#include "runtime/x87/value_run.h"
 
 namespace recomp::x87::test {
 namespace {
@@ -92,116 +93,6 @@ class ExactRun {
 
  private:
   State& s_;
-};
-
-// A run on exact values, with the functions that translated code calls for it and the hand-over
-// that it does itself.
-class ValueRun {
- public:
-  explicit ValueRun(const State& s)
-      : s_(s), cw_(s.cw), codes_(s.sw & kUnordered), c1_((s.sw & kC1) != 0) {}
-
-  bool Enter(uint32_t full, uint32_t empty) {
-    for (int i = 0; i < 8; ++i) st_[i] = run::ToV(s_.r[(s_.top + i) & 7]);
-    return run::Guard(s_, full, empty);
-  }
-
-  bool LoadF32(uint32_t bits) { return Push(run::LoadF32(bits)); }
-  bool LoadF64(uint64_t bits) { return Push(run::LoadF64(bits)); }
-  bool LoadF80(F80 v) { return Push(run::ToV(v)); }
-  bool LoadSt(int i) { return Push(St(i)); }
-  bool LoadI16(int16_t n) { return Push(run::FromInt(n)); }
-  bool LoadI32(int32_t n) { return Push(run::FromInt(n)); }
-  bool LoadI64(int64_t n) { return Push(run::FromInt(n)); }
-  bool LoadConst(Const k) { return Push(run::ConstValue(cw_, k)); }
-
-  bool StoreF32(uint32_t* out) { return Store(run::StoreF32(cw_, St(0)), out); }
-  bool StoreF64(uint64_t* out) { return Store(run::StoreF64(cw_, St(0)), out); }
-  bool StoreF80(F80* out) { return *out = run::ToF80(St(0)), Report(0, false); }
-  bool StoreSt(int i) { return Set(i, St(0)), Report(0, false); }
-  bool StoreI16(int16_t* out) { return Store(run::StoreI16(cw_, St(0)), out); }
-  bool StoreI32(int32_t* out) { return Store(run::StoreI32(cw_, St(0)), out); }
-  bool StoreI64(int64_t* out) { return Store(run::StoreI64(cw_, St(0)), out); }
-  bool Pop() {
-    full_ &= ~Bit(0);
-    empty_ |= Bit(0);
-    pos_ = (pos_ + 1) & 7;
-    return true;
-  }
-  bool Xch(int i) {
-    const run::V a = St(0);
-    Set(0, St(i));
-    Set(i, a);
-    return Report(0, false);
-  }
-
-  bool ArithSt0Sti(Op op, int i) { return Take(0, run::Arith(cw_, op, St(0), St(i))); }
-  bool ArithStiSt0(Op op, int i) { return Take(i, run::Arith(cw_, op, St(i), St(0))); }
-  bool ArithF32(Op op, uint32_t bits) { return Take(0, run::ArithF32(cw_, op, St(0), bits)); }
-  bool ArithF64(Op op, uint64_t bits) { return Take(0, run::ArithF64(cw_, op, St(0), bits)); }
-  bool ArithI16(Op op, int16_t n) { return Take(0, run::ArithI16(cw_, op, St(0), n)); }
-  bool ArithI32(Op op, int32_t n) { return Take(0, run::ArithI32(cw_, op, St(0), n)); }
-  bool Sqrt() { return Take(0, run::Sqrt(cw_, St(0))); }
-  bool Chs() { return Set(0, {St(0).sig, St(0).se ^ 0x8000}), Report(0, false); }
-  bool Abs() { return Set(0, {St(0).sig, St(0).se & 0x7FFF}), Report(0, false); }
-  bool CompareSt(int i, bool quiet) { return TakeCodes(run::Compare(St(0), St(i), quiet)); }
-  bool CompareF32(uint32_t bits) { return TakeCodes(run::CompareF32(St(0), bits)); }
-  bool CompareF64(uint64_t bits) { return TakeCodes(run::CompareF64(St(0), bits)); }
-  uint16_t StatusWord() const { return run::StatusWordOf(Sw(), (s_.top + pos_) & 7, cw_); }
-
-  void Leave(State& s) const {
-    for (int i = 0; i < 8; ++i) {
-      if (written_ >> i & 1) s.r[(s.top + i) & 7] = run::ToF80(st_[i]);
-    }
-    s.empty =
-        static_cast<uint8_t>((s.empty & ~run::Rotl8(full_, s.top)) | run::Rotl8(empty_, s.top));
-    s.sw = static_cast<uint16_t>(Sw());
-    s.top = (s.top + pos_) & 7;
-  }
-
- private:
-  uint32_t Bit(int i) const { return 1u << ((pos_ + i) & 7); }
-  const run::V& St(int i) const { return st_[(pos_ + i) & 7]; }
-  void Set(int i, run::V v) {
-    st_[(pos_ + i) & 7] = v;
-    written_ |= Bit(i);
-    full_ |= Bit(i);
-    empty_ &= ~Bit(i);
-  }
-  bool Report(uint32_t flags, bool c1) {
-    flags_ |= flags;
-    c1_ = c1;
-    return true;
-  }
-  bool Take(int i, run::RV r) {
-    Set(i, Val(r));
-    return Report(Flags(r), Up(r));
-  }
-  bool Push(run::RV r) {
-    pos_ = (pos_ + 7) & 7;
-    return Take(0, r);
-  }
-  bool Push(run::V v) { return Push(run::RV{v.sig, v.se}); }
-  template <class T>
-  bool Store(run::SV r, T* out) {
-    *out = static_cast<T>(r.bits);
-    return Report(Flags(r), Up(r));
-  }
-  bool TakeCodes(uint32_t compared) {
-    codes_ = compared & kUnordered;
-    return Report(compared >> 16, false);
-  }
-  uint32_t Sw() const {
-    return ((s_.sw | flags_) & ~uint32_t{kUnordered | kC1}) | codes_ | (c1_ ? kC1 : 0);
-  }
-
-  const State& s_;
-  uint32_t cw_;
-  run::V st_[8];
-  uint32_t pos_ = 0, written_ = 0, full_ = 0, empty_ = 0;
-  uint32_t flags_ = 0;
-  uint32_t codes_;
-  bool c1_;
 };
 
 // Executes one instruction. What it stores is added to `stored`.
@@ -375,7 +266,7 @@ void CompareRuns(int runs, bool doubles) {
 }
 
 TEST(Run, OnExactValuesEndsLikeTheExactForm) {
-  CompareRuns<ValueRun>(40000, false);
+  CompareRuns<run::ValueRun>(100000, false);
 }
 TEST(Run, OnHostDoublesEndsLikeTheExactForm) {
   CompareRuns<run::FastRun>(60000, true);
