@@ -7,6 +7,7 @@
 #pragma once
 
 #include <bit>
+#include <cmath>  // fma and sqrt, for runs that a translation spells out itself
 #include <cstdint>
 #include <type_traits>
 
@@ -15,6 +16,7 @@
 #include "runtime/dispatch.h"
 #include "runtime/memory/guest_base.h"
 #include "runtime/x87/fast_run.h"
+#include "runtime/x87/value_run.h"
 
 // Locals that an operation changes stay in host registers only if it is expanded in place.
 #define KESTRUNE_OP [[gnu::always_inline]] inline
@@ -444,10 +446,7 @@ KESTRUNE_OP void Bsr(Fl& f, u32& r, u32 a) {
 }
 
 KESTRUNE_OP void Sahf(Fl& f, u32 eax) {
-  const bool of = f.of;
-  f = eax >> 8 & 0xFF;
-  f.of = of;
-  f.less = f.sf != of;
+  f = (eax >> 8 & 0xFF) | f.df << 10 | f.of << 11;
 }
 
 // CLD, STD and POPFD change carried flags as well, and keep them in a local of their own.
@@ -467,7 +466,7 @@ KESTRUNE_OP void SetCompared(Fl& f, x87::EFlagsResult result) {
 // fault stops between two elements.
 template <class T>
 KESTRUNE_OP u32 Step(const Fl& f) {
-  return f.df ? 0 - sizeof(T) : sizeof(T);
+  return f.df ? 0 - u32{sizeof(T)} : u32{sizeof(T)};
 }
 
 template <class T>

@@ -67,6 +67,19 @@ TEST(multiplies_matrices) {
   SHOW_DOUBLE(Multiply(a, b, 10));
 }
 
+// What a 3-D device makes of the unit. No doubles: qemu rounds them as it loads them, unlike a
+// processor.
+TEST(computes_at_the_precision_of_floats) {
+  static const unsigned short single = 0x07F, usual = 0x27F;
+  static float volatile floats[] = {0.0f, -1.5f, 0.1f, 1e10f, -3e-10f, 123456.789f, 1e-40f};
+  __asm__ volatile("fldcw %0" : : "m"(single) : "memory");
+  for (int i = 0; i < 7; ++i) {
+    SHOW_DOUBLE((floats[i] * 3.3f - floats[2]) / floats[5]);
+    SHOW(floats[i] + floats[2] > floats[2]);
+  }
+  __asm__ volatile("fldcw %0" : : "m"(usual) : "memory");
+}
+
 enum { kC1 = 0x200 };
 
 typedef struct Unit {

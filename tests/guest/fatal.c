@@ -11,6 +11,11 @@ FATAL_TEST(meets_an_untranslated_instruction, "001: enter") {
   Untranslated();
 }
 
+void JumpsFar(void);
+FATAL_TEST(meets_a_far_jump, "000: jmp") {
+  JumpsFar();
+}
+
 void Undecodable(void);
 FATAL_TEST(meets_bytes_that_are_no_instruction, "002: undecodable") {
   Undecodable();

@@ -19,6 +19,9 @@ function _Untranslated
   enter 8, 0
   ret
 
+function _JumpsFar
+  .byte 0xEA, 0, 0, 0, 0, 0x1B, 0
+
 function _Undecodable
   jmp bytes
 bytes:

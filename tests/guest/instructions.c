@@ -197,5 +197,6 @@ TEST(works_on_strings) {
   STRING("repne; scasb", 0, 1, 40);
   STRING("repne; scasl", 0, 1, 10);
   STRING("std\n\trepne; scasb", 0, 40, 40);
+  STRING("std\n\tsahf\n\trepne; scasb", 0, 40, 40);
   STRING("movsl\n\tstosw\n\tlodsb\n\tscasb", 0, 30, 3);
 }

@@ -14,6 +14,10 @@ constexpr std::string_view kNeverRun[] = {"undecodable", "aaa",   "aad", "aam", 
                                           "insd",        "iretd", "lds", "les",   "out", "outsd",
                                           "fisttp",      "salc",  "sti", "str"};
 
+bool IsFar(unsigned id) {
+  return id == X86_INS_LJMP || id == X86_INS_LCALL;
+}
+
 bool IsConditionalJump(unsigned id) {
   switch (id) {
     case X86_INS_JO:
@@ -76,6 +80,7 @@ Insn Code::Decode(uint32_t va) const {
   insn.next = va + found->size;
   insn.id = found->id;
   insn.text = std::string(found->mnemonic) + " " + found->op_str;
+  if (IsFar(insn.id)) insn.text.erase(0, 1);  // "ljmp" is reported as "jmp"
   insn.x86 = found->detail->x86;
   cs_free(found, count);
   return insn;
@@ -116,6 +121,7 @@ bool Code::LeavesFrame(const Function& function, const Insn& jump) const {
 
 Flow Code::FlowOf(const Insn& insn) const {
   if (IsConditionalJump(insn.id)) return Flow::Branch;
+  if (IsFar(insn.id)) return Flow::Never;
   if (std::ranges::find(kNeverRun, insn.mnemonic()) != std::end(kNeverRun)) return Flow::Never;
   switch (insn.id) {
     case X86_INS_JMP: {

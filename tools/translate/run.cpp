@@ -97,9 +97,11 @@ bool Run::Add(const Insn& insn, const X87& what) {
 }
 
 std::string Run::Text() const {
-  return "{ x87::run::FastRun run(c.fpu); " + locals_ + "if (run.Enter(" +
-         Hex(stack_.must_be_full) + ", " + Hex(stack_.must_be_empty) + ")" + steps_ + ") { " +
-         deliveries_ + "run.Leave(c.fpu); } else { " + exact_ + "} }";
+  const std::string attempt = " run(c.fpu); run.Enter(" + Hex(stack_.must_be_full) + ", " +
+                              Hex(stack_.must_be_empty) + ")" + steps_ + ") { " + deliveries_ +
+                              "run.Leave(c.fpu); }\n    else ";
+  return "{ " + locals_ + "if (x87::run::FastRun" + attempt + "if (x87::run::ValueRun" + attempt +
+         "{ " + exact_ + "} }";
 }
 
 }  // namespace translate

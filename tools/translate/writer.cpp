@@ -273,6 +273,7 @@ void FunctionWriter::JoinRuns() {
         if (overtakes || !run.Add(insn, what)) break;
         members.push_back(&step);
       } else if (members.empty() || code_.FlowOf(insn) != Flow::Next || TouchesMemory(step) ||
+                 step.text.find(kComplete) != std::string::npos ||
                  (step.writes & (kEsp | kEbp)) != 0) {
         break;
       } else {
