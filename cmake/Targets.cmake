@@ -56,11 +56,14 @@ endfunction()
 # kestrune_fuzz(NAME SOURCES... [SEEDED] [LIBS ...]): a libFuzzer program, built by the preset "fuzz"
 # and run by hand. SEEDED: it brings sound inputs of its own (tests/mutate.h) to start from, and the
 # other presets make a test of it that feeds it some thousands of damaged ones.
+add_custom_target(fuzzers)
 function(kestrune_fuzz name)
   cmake_parse_arguments(arg "SEEDED" "" "LIBS" ${ARGN})
   if(KESTRUNE_SANITIZE MATCHES fuzzer)
     add_executable(${name} ${arg_UNPARSED_ARGUMENTS})
     target_link_options(${name} PRIVATE -fsanitize=fuzzer)
+    target_link_libraries(${name} PRIVATE atomic)  # clang calls it for an atomic pair of numbers
+    add_dependencies(fuzzers ${name})
     if(arg_SEEDED)
       target_sources(${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests/seed_corpus.cpp)
     endif()
