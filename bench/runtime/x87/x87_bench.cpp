@@ -172,7 +172,10 @@ void SquareRoot(benchmark::State& state) {
   Function<false, true>(state, Sqrt, HOST1("fsqrt"));
 }
 void Sine(benchmark::State& state) {
-  Function<false>(state, Sin, HOST1("fsin"));
+  Function<false, true>(state, Sin, HOST1("fsin"));
+}
+void Cosine(benchmark::State& state) {
+  Function<false, true>(state, Cos, HOST1("fcos"));
 }
 void Exponential(benchmark::State& state) {
   Function<false>(state, F2xm1, HOST1("f2xm1"));
@@ -199,6 +202,7 @@ void ToInteger(benchmark::State& state) {
 BENCHMARK(SquareRoot);
 BENCHMARK(ToInteger);
 BENCHMARK(Sine);
+BENCHMARK(Cosine);
 BENCHMARK(Exponential);
 BENCHMARK(Logarithm);
 BENCHMARK(Arctangent);

@@ -95,19 +95,28 @@ consteval std::array<U128, kCount> Reciprocals(int first, int step, bool factori
   return c;
 }
 
-// c[0] + c[1] z + c[2] z^2 + ... for a small z of either sign. Series of which the first terms are
-// added to this one are exact enough in fixed point, and that is several times faster.
+// The magnitude of a number below 2, cut off after 127 fraction bits.
+constexpr U128 FixFromQ(Q a) {
+  const int exp = UnbiasedExp(a);
+  return exp < -127 ? 0 : TopAligned(a) >> -exp;
+}
+
+// c[0] + c[1] z + c[2] z^2 + ... in fixed point, for a small z given as sign and magnitude.
 template <size_t kCount>
-Q Poly(const std::array<U128, kCount>& c, Q z) {
-  const bool negative = z.v[1] >> 63;
-  const int exp = UnbiasedExp(z);
-  const U128 magnitude = exp < -127 ? 0 : TopAligned(z) >> -exp;
+U128 PolyFix(const std::array<U128, kCount>& c, bool negative, U128 magnitude) {
   U128 sum = c[kCount - 1];
   for (size_t k = kCount - 1; k-- != 0;) {
     const U128 rest = MulFix(sum, magnitude);
     sum = negative ? c[k] - rest : c[k] + rest;
   }
-  return QFrom(sum, -127);
+  return sum;
+}
+
+// The same of a Q. Series of which the first terms are added to this one are exact enough in fixed
+// point, and that is several times faster.
+template <size_t kCount>
+Q Poly(const std::array<U128, kCount>& c, Q z) {
+  return QFrom(PolyFix(c, z.v[1] >> 63, FixFromQ(z)), -127);
 }
 
 // Rounds one operation to odd: an inexact result never looks like one that lies on a boundary or

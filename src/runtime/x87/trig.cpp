@@ -1,5 +1,9 @@
 // FSIN, FCOS, FSINCOS and FPTAN.
 
+#include <algorithm>
+#include <cstdint>
+#include <optional>
+
 #include "runtime/x87/arith.h"
 #include "runtime/x87/quad.h"
 #include "runtime/x87/stack.h"
@@ -41,11 +45,36 @@ Q CosTail(Q z) {
   return Poly(kCosCoef, z) * z;
 }
 
+constexpr U128 kFixOne = U128{1} << 127;
+// The error of fixed point does not shrink with the angle, so small angles are left to Q.
+constexpr U128 kLeastFastAngle = kFixOne >> 27;
+// Far more than either evaluation errs by: Q by about 2^-112, fixed point by less.
+constexpr uint64_t kFastMargin = kFixOne >> 100;
+
+// The sine or cosine of a reduced angle, all in fixed point. Nothing when it lies so near to a
+// rounding boundary that the evaluation in Q could end on the other side.
+std::optional<Rounded> FastTrig(const Reduced& angle, bool cosine, bool sign, int rc) {
+  const U128 r = FixFromQ(angle.r);
+  if (r < kLeastFastAngle) return {};
+  const U128 z = MulFix(r, r);
+  const U128 t = MulFix(z, PolyFix(cosine ? kCosCoef : kSinCoef, true, z));
+  const U128 y = cosine ? kFixOne - t : r - MulFix(r, t);
+
+  // The boundaries of all four modes together are the multiples of half the last place.
+  const int lz = Clz(y);
+  const uint64_t past_boundary = static_cast<uint64_t>(y << lz) % kJ;
+  if (std::min(past_boundary, kJ - past_boundary) <= kFastMargin << lz) return {};
+  return RoundPack(sign, kBias - lz, y << lz, 64, rc);
+}
+
 // The sine of an angle, or with quarter = 1 its cosine.
 Rounded SinOf(const Reduced& angle, int quarter, bool negate, int rc) {
   const int n = angle.n + quarter;
   const bool cosine = (n & 1) != 0;
   const bool sign = negate ^ ((n & 2) != 0) ^ (!cosine && angle.r_neg);
+  if (!g_softfloat_only) {
+    if (const auto fast = FastTrig(angle, cosine, sign, rc)) return *fast;
+  }
   const Q z = -(angle.r * angle.r);
   const Q head = cosine ? kQOne : angle.r;
   const Q tail = cosine ? CosTail(z) : SinTail(angle.r, z);

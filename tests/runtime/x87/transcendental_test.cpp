@@ -2,6 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <cstdint>
+#include <random>
+
+#include "runtime/x87/arith.h"
 #include "runtime/x87/state.h"
 #include "runtime/x87/value.h"
 
@@ -70,6 +75,44 @@ TEST(Transcendental, ResultsAreRoundedCorrectly) {
       SCOPED_TRACE(testing::Message() << &c - kReferences << " rounded by " << rc);
       ASSERT_EQ(pushes ? r.st1 : r.st0, expected);
       ASSERT_EQ(r.sw, flags);
+    }
+  }
+}
+
+void ExpectSameWithoutFixedPoint(F80 x) {
+  for (void (*instruction)(State&) : {Sin, Cos, SinCos}) {
+    for (int rc = kToNearest; rc <= kTowardZero; ++rc) {
+      const auto cw = static_cast<uint16_t>(0x7F | rc << 10);
+      const Outcome fast = Execute(instruction, x, {}, cw);
+      g_softfloat_only = true;
+      const Outcome slow = Execute(instruction, x, {}, cw);
+      g_softfloat_only = false;
+      ASSERT_TRUE(fast.st0 == slow.st0 && fast.st1 == slow.st1 && fast.sw == slow.sw)
+          << testing::PrintToString(x) << " rounded by " << rc;
+    }
+  }
+}
+
+TEST(Transcendental, FixedPointChangesNoSineOrCosine) {
+  std::mt19937_64 random(1);
+  for (int i = 0; i < 20000 && !HasFailure(); ++i) {
+    const int exp = kBias - 35 + i % 98;
+    const uint64_t sig = (random() | kJ) & ~uint64_t{0} << (i % 3 == 0 ? random() % 64 : 0);
+    ExpectSameWithoutFixedPoint(Make(random() & 1, exp, sig));
+  }
+}
+
+// Chance finds no such angle. But small ones can be chosen so that x - sin x or 1 - cos x is all
+// but a multiple of half the last place.
+TEST(Transcendental, FixedPointGivesUpBesideRoundingBoundaries) {
+  for (int halves = 1; halves < 1000 && !HasFailure(); ++halves) {
+    for (const long double x : {std::cbrt(6 * std::ldexp(1.0L * halves, -91)),
+                                2 * std::asin(std::sqrt(std::ldexp(4096.0L + halves, -66)))}) {
+      int exp;
+      const auto sig = static_cast<uint64_t>(std::ldexp(std::frexp(x, &exp), 64));
+      for (const int step : {-65536, -1, 0, 1, 65536}) {
+        ExpectSameWithoutFixedPoint(Make(false, kBias + exp - 1, (sig + step) | kJ));
+      }
     }
   }
 }
