@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <filesystem>
+#include <fstream>
 
 #include "base/format.h"
 #include "file_contents.h"
@@ -19,6 +21,7 @@
 #include "hooks/windows.h"
 #include "hooks/wings/choice.h"
 #include "hooks/wings/jpeg.h"
+#include "log_of.h"
 #include "port/options/side_panels.h"
 #include "run_command.h"
 #include "temp_folder.h"
@@ -213,6 +216,38 @@ TEST_F(Sides, OfATownComeWhileItsScreenIsStillBeingBuilt) {
   };
   game.Call(0x008AC0C0, game.Window(game.top, Layout(), kTownWindowVtable), {town});
   EXPECT_EQ(Shown(), "RBBR");
+}
+
+TEST_F(Sides, OfATownThatWasBuiltInTheDarkComeWithItsFirstLight) {
+  Make("chaos_light", "#FF0000", "#0000FF");
+  Make("chaos_dark", "#00FF00", "#00FF00");
+  const uint32_t town = game.Window(0, {}, 0x00995F4C);
+  Wr32(town + 280, 3);
+  const uint32_t screen = game.Window(game.top, Layout(), 0x009966E4);
+  Wr32(screen + 1744, town);
+  game.Surface(kPrimarySurface, 1920, 1080, 0);
+  EXPECT_EQ(Shown(), "GGRB");
+  game.Surface(kPrimarySurface, 1920, 1080, kDark);
+  EXPECT_EQ(Shown(), "RBBR");
+  game.Surface(kPrimarySurface, 1920, 1080, kLight);
+  EXPECT_EQ(Shown(), "RBBR") << "a town is measured once";
+  game.Close(screen);
+  EXPECT_EQ(Shown(), "GGRB");
+}
+
+TEST_F(Sides, StayUnpaintedWithAPictureMissingOrBrokenAndTheLogSaysSoOnce) {
+  std::filesystem::remove(folder / "paradise.jpg");
+  std::ofstream(folder / "hell.jpg") << "no picture";
+  const std::string log = test::LogOf([&] {
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(Shown(), "----");
+  });
+  for (const char* line : {"/paradise.jpg cannot be read: ",
+                           "/hell.jpg (10 bytes, 0x0) not decoded: no JPEG frame header\n",
+                           "qv: no wings paradise, hell in /"}) {
+    EXPECT_TRUE(log.find(line) != log.npos && log.find(line) == log.rfind(line)) << line << log;
+  }
+  EXPECT_EQ(game.Pixel(kPrimarySurface, 0, 28), kDark);
+  EXPECT_TRUE(Overlays().empty());
 }
 
 // The game's pointer is a square whose first pixel has the colour of the ground.

@@ -5,6 +5,7 @@
 #include <stdlib.h>
 
 #include <array>
+#include <optional>
 #include <tuple>
 
 #include "hle/binkw32/intro_skip.h"
@@ -16,8 +17,22 @@
 #include "hooks/screen_keyboard.h"
 #include "hooks/wide/wide.h"
 #include "hooks/windows.h"
+#include "log_of.h"
 #include "port/input/wake.h"
 #include "port/options/window_mode.h"
+
+namespace {
+std::optional<Uint64> g_ticks;
+bool g_has_screen_keyboard = false;
+}  // namespace
+
+// In place of SDL's, for the whole test program.
+extern "C" Uint64 SDL_GetTicks() {
+  return g_ticks.value_or(SDL_NS_TO_MS(SDL_GetTicksNS()));
+}
+extern "C" bool SDL_HasScreenKeyboardSupport() {
+  return g_has_screen_keyboard;
+}
 
 namespace recomp::gen {
 namespace {
@@ -242,6 +257,61 @@ TEST(ScreenKeyboard, IsForAVisibleFocusedFieldUpToTwelveDeep) {
     const ScopedField<uint8_t> cleared(byte, 0);
     EXPECT_EQ(FocusedTextEdit(game.top), 0u);
   }
+}
+
+class Typing : public testing::Test {
+ protected:
+  static constexpr char kUp[] = "warning: qv: text field focused: keyboard up\n";
+  static constexpr char kDown[] = "warning: qv: text field left: keyboard down\n";
+
+  Typing() { SetDesktop(1280, 1024); }
+  void Focus(uint32_t field) {
+    for (const uint32_t each : {first, second}) Wr16(each + 311, each == field ? 0x0101 : 0);
+  }
+  static std::string LogAt(Uint64 ms) {
+    g_ticks = ms;
+    return test::LogOf(KeepScreenKeyboard);
+  }
+
+  FakeGame game;
+  const uint32_t first = game.Window(game.top, {}, 0x009959AC);
+  const uint32_t second = game.Window(game.top, {}, 0x009959AC);
+};
+
+TEST_F(Typing, HasTheKeyboardUpWhileAFieldHasTheFocus) {
+  g_has_screen_keyboard = true;
+  Focus(first);
+  EXPECT_EQ(LogAt(0), "") << "there is no window yet";
+  SDL_Window* const window = SDL_CreateWindow("", 64, 64, SDL_WINDOW_HIDDEN);
+  const std::tuple<Uint64, uint32_t, std::string, bool> steps[] = {
+      {99, first, "", false}, {100, first, kUp, true}, {250, second, "", true},
+      {349, 0, "", true},     {350, 0, kDown, false},  {450, 0, "", false}};
+  for (const auto& [ms, field, log, up] : steps) {
+    Focus(field);
+    EXPECT_EQ(LogAt(ms), log) << ms;
+    EXPECT_EQ(SDL_TextInputActive(window), up) << ms;
+  }
+}
+
+TEST_F(Typing, HasItOnRequestInTheWindowWithTheKeysAndFromBothFrameHooks) {
+  ::setenv("QV_SCREEN_KEYBOARD", "0", 1);
+  SDL_Window* const window = SDL_CreateWindow("", 64, 64, 0);
+  SDL_CreateWindow("", 64, 64, SDL_WINDOW_HIDDEN);  // SDL lists the newest first
+  ASSERT_EQ(SDL_GetKeyboardFocus(), window);
+  Focus(first);
+  g_ticks = 0;
+  game.Call(0x008D1360);
+  EXPECT_TRUE(SDL_TextInputActive(window));
+  Wr32(kTopWindow, 0);
+  g_ticks = 100;
+  game.Call(0x008D0C70);
+  EXPECT_FALSE(SDL_TextInputActive(window));
+}
+
+TEST_F(Typing, NeedsNoneOnADesktop) {
+  SDL_CreateWindow("", 64, 64, 0);
+  Focus(first);
+  EXPECT_EQ(LogAt(0), "");
 }
 
 TEST(Redraw, ThatThePassHasTakenIsShownEvenWithoutAFrameOfTheGame) {

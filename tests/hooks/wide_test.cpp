@@ -149,6 +149,17 @@ TEST_F(Adventure, IsNotPaintedBehindATownButWhatOpensLaterIs) {
   EXPECT_EQ(painted, std::vector{town});
 }
 
+TEST_F(Adventure, IsHiddenForThePaintingOfAScreenBesideIt) {
+  game.functions[0x00720530].body = [&](Ctx&) { return IsVisible(frame); };
+  const uint32_t battle = game.Window(game.top, kCentre, kCombatWindowVtable);
+  game.Pass();
+  EXPECT_EQ(game.Call(0x00720530), 0u);
+  EXPECT_TRUE(IsVisible(frame));
+  game.Close(battle);
+  game.Pass();
+  EXPECT_EQ(game.Call(0x00720530), 1u);
+}
+
 TEST(Narrowing, HoldsForTheCallAndSparesWhatWasClosedMeanwhile) {
   FakeGame game;
   const Rect just_fits = {0, 5, 1280, 50}, too_wide = {0, 5, 1281, 50};

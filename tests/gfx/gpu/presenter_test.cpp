@@ -1,4 +1,5 @@
 // Present modes, and the presenter thread of machines without a mailbox.
+#include <chrono>
 #include <future>
 #include <mutex>
 
@@ -55,6 +56,34 @@ class GpuPresenter : public GpuTest {
   }
   SlowHost slow_;
 };
+
+// A deadline that has passed must not turn into a sleep of centuries.
+TEST(RealHost, SleepsUntilTheDeadlineHoweverNearItIs) {
+  GpuHost host;
+  host.SleepUntilNs(0);
+  for (const uint64_t ahead : {0, 300'000, 1'000'000, 20'000'000}) {
+    const auto start = std::chrono::steady_clock::now();
+    const uint64_t deadline = host.NowNs() + ahead;
+    host.SleepUntilNs(deadline);
+    EXPECT_GE(host.NowNs(), deadline);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::nanoseconds(ahead / 2));
+    host.SleepUntilNs(deadline - 1);
+  }
+}
+
+TEST_F(GpuPresenter, ShowsTheLastOfManyFramesByTheRealClock) {
+  static struct : GpuHost {
+    bool OffersMailbox(SDL_GPUDevice*, SDL_Window*) override { return false; }
+  } real;
+  rig_.Open(real, 16, 16);
+  Reset(16, 16);
+  for (const uint32_t last : {kRed, kGreen}) {
+    for (uint32_t blue = 0; blue < 20; ++blue) Show(kBlack | blue);
+    Show(last);
+    EXPECT_TRUE(Shows(frame_, last));
+  }
+  EXPECT_GT(device().ShownFrames(), 0u);
+}
 
 TEST_F(GpuPresenter, TheGameShowsItsOwnFramesUntilAMailboxIsMissing) {
   slow_.mailbox = true;

@@ -2,6 +2,10 @@
 // written out as a game has them.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <tuple>
+
 #include "hle/ddraw/frame_reports.h"
 #include "hle/ddraw/stage.h"
 #include "hle/user32/display.h"
@@ -71,6 +75,10 @@ TEST_F(Objects, OneDisplayWithOneCard) {
   EXPECT_EQ(Rd32(out + 132), 1u);
   EXPECT_EQ(Rd32(out + 400 + 364), 0x18427A5Cu);
 
+  DD("GetAvailableVidMem", 0, 0, out + 4);
+  DD("GetAvailableVidMem", 0, out, 0);
+  EXPECT_EQ(std::pair(Rd32(out), Rd32(out + 4)), std::pair(67'108'864u, 58'720'256u));
+
   const uint32_t count = guest.Words({2}), codes = guest.Alloc(24);
   DD("GetFourCCCodes", count, codes);
   EXPECT_EQ(GStr(codes), "DXT1DXT2");
@@ -98,6 +106,92 @@ TEST_F(Objects, ModesComeIn16AndThen32BitsUntilTheGameHasEnough) {
   }
   expected.push_back({expected.at(0)[0], 4 * expected.at(0)[0], 32});
   EXPECT_EQ(modes, expected);
+}
+
+TEST_F(Objects, TheModeIsTheDisplaysUntilTheGameSetsOne) {
+  display.emplace(1152, 864);
+  const auto mode = [&] {  // width, height, pitch, bits, the mask of green
+    EXPECT_EQ(DD("GetDisplayMode", out), 0u);
+    return std::array{Rd32(out + 12), Rd32(out + 8), Rd32(out + 16), Rd32(out + 84),
+                      Rd32(out + 92)};
+  };
+  Open();
+  EXPECT_EQ(mode(), (std::array{1152u, 864u, 4608u, 32u, 0xFF00u}));
+  Open("soft", 800, 600, 16);
+  EXPECT_EQ(mode(), (std::array{800u, 600u, 1600u, 16u, 0x7E0u}));
+}
+
+TEST_F(Objects, EachAnswersToItsOwnInterfaceAndRefusesAnother) {
+  Start();
+  CreateDevice();
+  const std::tuple<std::string, uint32_t, guest::GUID> kObjects[] = {
+      {"IDirectDraw7",
+       dd,
+       {0x15E65EC0, 0x3B9C, 0x11D2, {0xB9, 0x2F, 0, 0x60, 0x97, 0x97, 0xEA, 0x5B}}},
+      {"IDirectDrawSurface7",
+       back,
+       {0x06675A80, 0x3B9B, 0x11D2, {0xB9, 0x2F, 0, 0x60, 0x97, 0x97, 0xEA, 0x5B}}},
+      {"IDirect3D7", d3d, {0xF5049E77, 0x4861, 0x11D2, {0xA4, 7, 0, 0xA0, 0xC9, 6, 0x29, 0xA8}}},
+      {"IDirect3DDevice7",
+       device,
+       {0xF5049E79, 0x4861, 0x11D2, {0xA4, 7, 0, 0xA0, 0xC9, 6, 0x29, 0xA8}}}};
+  for (auto [name, object, id] : kObjects) {
+    SCOPED_TRACE(name);
+    const uint32_t refs = Refs(object);
+    EXPECT_EQ(Method(name + "::QueryInterface", object, guest.Put(id), out), 0u);
+    EXPECT_EQ(Rd32(out), object);
+    ++id.Data4[7];
+    EXPECT_EQ(Method(name + "::QueryInterface", object, guest.Put(id), out), 0x80004002);
+    EXPECT_EQ(Rd32(out), 0u);
+    EXPECT_EQ(Refs(object), refs + 1);
+  }
+  const uint32_t refs = Refs(d3d);
+  EXPECT_EQ(Get("GetDirect3D"), d3d);
+  EXPECT_EQ(Refs(d3d), refs + 1);
+}
+
+TEST_F(Objects, ASurfaceTellsItsFormatAndCapsAndWritesNoFurther) {
+  Start();
+  std::fill_n(GPtr(out), 64, 0xEE);
+  constexpr uint32_t kUntouched = 0xEEEEEEEE;
+  EXPECT_EQ(On(back, "GetCaps", out), 0u);
+  EXPECT_EQ((Rd<std::array<uint32_t, 5>>(out)), (std::array{0x10006004u, 0u, 0u, 0u, kUntouched}));
+  EXPECT_EQ(On(primary, "GetPixelFormat", out), 0u);
+  EXPECT_EQ((Rd<std::array<uint32_t, 9>>(out)),
+            (std::array{32u, 0x40u, 0u, 16u, 0xF800u, 0x7E0u, 0x1Fu, 0u, kUntouched}));
+}
+
+TEST_F(Objects, AKeyInTheDescriptionHoldsForBlitsAndForEveryLevel) {
+  Start();
+  const auto keyed = [&](uint32_t caps) {
+    Desc desc = Describe(caps, 2, 1);
+    desc.dwFlags |= 0x10000;
+    desc.ddckCKSrcBlt = {0xF81F, 0xF81F};
+    return Create(desc);
+  };
+  const uint32_t sprite = keyed(0x40), ground = Create(Describe(0x40, 2, 1));
+  Write(sprite, {0xF81F, 7});
+  Write(ground, {1, 2});
+  On(ground, "BltFast", 0, 0, sprite, 0, 1);
+  EXPECT_EQ(Read(ground), (std::vector{1u, 7u}));
+  EXPECT_EQ(On(Attached(keyed(0x401000), 0x1000), "GetColorKey", 8, out), 0u);
+  EXPECT_EQ(Rd64(out), 0xF81F'0000F81Fu);
+}
+
+TEST_F(Objects, ADetachedSurfaceIsLetGo) {
+  Start();
+  const uint32_t zbuffer = Create(Describe(0x20000, 320, 240));
+  EXPECT_EQ(On(back, "AddAttachedSurface", primary), 0x80004001);
+  for (const uint32_t which : {zbuffer, 0u}) {
+    On(back, "AddAttachedSurface", zbuffer);
+    EXPECT_EQ(On(back, "DeleteAttachedSurface", 0, primary), 0x887600FF);
+    EXPECT_EQ(Refs(zbuffer), 2u);
+    EXPECT_EQ(On(back, "DeleteAttachedSurface", 0, which), 0u);
+    EXPECT_EQ(Refs(zbuffer), 1u);
+    EXPECT_EQ(On(back, "DeleteAttachedSurface", 0, which), 0x887600FF);
+  }
+  CreateDevice();
+  EXPECT_EQ(Get("GetRenderState", 7), 0u) << "no depth test without a Z buffer";
 }
 
 TEST_F(Objects, SurfacesAreMadeAsDescribed) {
@@ -296,6 +390,29 @@ TEST_F(Objects, ADeviceGivesBackItsState) {
   EXPECT_EQ(
       Method("IDirect3D7::CreateVertexBuffer", d3d, guest.Words({16, 0, 4, 0x10000001}), out, 0),
       0x8007000E);
+}
+
+TEST_F(Objects, RecordsComeBackWholeAndNoLonger) {
+  Start();
+  CreateDevice();
+  On(primary, "QueryInterface", guest.Put(kIID_IDirectDrawGammaControl), out);
+  const uint32_t gamma = Rd32(out), given = guest.Alloc(2048);
+  for (uint32_t i = 0; i < 512; ++i) Wr32(given + 4 * i, i + 1);
+  const auto round_trip = [&](const std::string& interface, const char* record, uint32_t size,
+                              auto... args) {
+    SCOPED_TRACE(record);
+    std::fill_n(GPtr(out), 2048, 0xEE);
+    EXPECT_EQ(Method(interface + "::Set" + record, args..., given), 0u);
+    EXPECT_EQ(Method(interface + "::Get" + record, args..., out), 0u);
+    EXPECT_EQ(std::mismatch(GPtr(out), GPtr(out) + 2048, GPtr(given)).first - GPtr(out), size);
+    EXPECT_EQ(Rd32(out + size), 0xEEEEEEEE);
+  };
+  round_trip("IDirect3DDevice7", "Viewport", 24, device);
+  round_trip("IDirect3DDevice7", "Material", 68, device);
+  round_trip("IDirect3DDevice7", "Light", 104, device, 70);
+  round_trip("IDirect3DDevice7", "ClipPlane", 16, device, 31);
+  round_trip("IDirectDrawGammaControl", "GammaRamp", 1536, gamma, 0);
+  EXPECT_EQ(D3D("GetClipPlane", 32, out), 0x8876086C);
 }
 
 TEST(FrameTimes, TellOfSlowFramesAndOfTheRate) {

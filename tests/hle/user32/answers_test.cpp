@@ -1,4 +1,5 @@
 // The small functions around the windows: texts, the system's answers, folders, the old Winsock.
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <random>
@@ -46,6 +47,19 @@ TEST_F(Answers, DescribeAPlainDesktop) {
   guest.Call("gdi32.dll", "GetCharWidthA", 0, 0xFFFFFFFE, 0xFFFFFFFF, out);
   EXPECT_EQ(Rd<Rect>(out), (Rect{7, 7, 3, 0}));
   EXPECT_EQ(guest.Call("gdi32.dll", "CreateSolidBrush", 0), 0x00E00020u);
+}
+
+TEST_F(Answers, SystemParametersWriteOnlyTheirOwnWord) {
+  const std::array<uint32_t, 4> cases[] = {
+      // action, result, the two words that were 9
+      {3, 1, 0, 9},  {16, 1, 0, 9}, {98, 1, 0, 9}, {104, 1, 3, 9}, {50, 1, 9, 0}, {52, 1, 9, 0},
+      {17, 1, 9, 9}, {51, 1, 9, 9}, {53, 1, 9, 9}, {59, 1, 9, 9},  {1, 0, 9, 9}};
+  for (const auto& row : cases) {
+    const uint32_t words = guest.Words({9, 9});
+    const uint32_t result = User("SystemParametersInfoA", row[0], 0, words, 0);
+    EXPECT_EQ((std::array{row[0], result, Rd32(words), Rd32(words + 4)}), row);
+    EXPECT_EQ(User("SystemParametersInfoA", row[0], 0, 0, 0), result);
+  }
 }
 
 TEST_F(Answers, ImagesAreOnlyHandles) {

@@ -190,6 +190,26 @@ TEST_F(Input, LosingTheFocusReleasesEverythingOnce) {
   EXPECT_FALSE(Down(kVkShift));
 }
 
+TEST_F(Input, TheHostsPointerIsHeldByTheWindowThatHasTheClip) {
+  const auto held = [](uint32_t window) {
+    return SDL_GetWindowRelativeMouseMode(SdlWindowFor(window));
+  };
+  const uint32_t here = guest.Put(Rect{110, 60, 120, 70}), there = guest.Put(Rect{0, 0, 50, 50});
+  User("ClipCursor", here);
+  EXPECT_FALSE(held(hwnd)) << "the game draws its own cursor";
+  g_proc->game.own_cursor = false;
+  User("ClipCursor", here);
+  EXPECT_TRUE(held(hwnd));
+
+  User("ClipCursor", there);
+  const uint32_t later = Create(kPopup, {}, {50, 50});
+  EXPECT_FALSE(held(hwnd) || held(later));
+  Give(later, MotionEvent(0, {1, 1}, {}));
+  EXPECT_TRUE(held(later));
+  User("ClipCursor", 0);
+  EXPECT_FALSE(held(later));
+}
+
 TEST_F(Input, AClipHoldsTheSystemsCursorButNotTheGamesOwn) {
   User("SetCursorPos", 0, 1000);
   User("ClipCursor", guest.Put(Rect{110, 60, 901, 651}));

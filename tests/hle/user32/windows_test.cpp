@@ -1,8 +1,21 @@
 // Windows from their classes to their end, on any thread.
+#include <array>
 #include <atomic>
 #include <climits>
 
 #include "hle/user32/fixture.h"
+
+// In place of SDL's, whose display without a screen has no modes to choose from.
+extern "C" SDL_DisplayMode** SDL_GetFullscreenDisplayModes(SDL_DisplayID, int* count) {
+  static std::array<SDL_DisplayMode, 3> modes{};
+  modes[0].w = 1024, modes[0].h = 768;
+  modes[1].w = 400, modes[1].h = 300, modes[1].pixel_density = 2;
+  modes[2].w = 640, modes[2].h = 480;
+  auto** const list = static_cast<SDL_DisplayMode**>(SDL_calloc(modes.size() + 1, sizeof(void*)));
+  for (size_t i = 0; i < modes.size(); ++i) list[i] = &modes[i];
+  *count = modes.size();
+  return list;
+}
 
 namespace recomp::hle::user32 {
 namespace {
@@ -135,6 +148,63 @@ TEST_F(Windows, MovingTellsWhatHasChanged) {
   User("MoveWindow", hwnd, INT_MAX, INT_MIN, INT_MAX, INT_MIN, 1);
   EXPECT_EQ(User("GetWindowRect", hwnd, out), 1u);
   EXPECT_LE(HostSize(hwnd).w, 16384);
+}
+
+TEST_F(Windows, AnAdjustedRectangleGivesTheClientAreaThatWasAskedFor) {
+  const std::pair<uint32_t, Rect> frames[] = {{0xC40000, {96, 27, 736, 507}},
+                                              {0xC00000, {97, 28, 735, 506}},
+                                              {0x800000, {97, 47, 735, 506}},
+                                              {0x040000, {96, 46, 736, 507}},
+                                              {kPopup, {100, 50, 732, 503}}};
+  for (const auto& [style, frame] : frames) {
+    SCOPED_TRACE(style);
+    Wr(out, Rect{100, 50, 732, 503});
+    EXPECT_EQ(User("AdjustWindowRect", out, style, 1), 1u);
+    EXPECT_EQ(Rd<Rect>(out), frame);
+    const uint32_t hwnd = Create(style, {frame.left, frame.top},
+                                 {frame.right - frame.left, frame.bottom - frame.top});
+    EXPECT_EQ(HostSize(hwnd), (Size{632, 453}));
+    Wr(out, Rect{99, 52, 7, 7});
+    EXPECT_EQ(User("ScreenToClient", hwnd, out), 1u);
+    EXPECT_EQ(Rd<Rect>(out), (Rect{-1, 2, 7, 7}));
+  }
+}
+
+TEST_F(Windows, SettersTellWhatWasBefore) {
+  const uint32_t hwnd = Create();
+  EXPECT_EQ(User("EnableWindow", hwnd, 0), 0u);
+  EXPECT_EQ(User("IsWindowEnabled", hwnd), 0u);
+  EXPECT_EQ(User("EnableWindow", hwnd, 0x100), 1u);
+  EXPECT_EQ(User("IsWindowEnabled", hwnd), 1u);
+  EXPECT_EQ(User("EnableWindow", hwnd + 1, 1), 0u);
+  EXPECT_EQ(Sent(), Messages{});
+
+  EXPECT_EQ(User("SetCursor", User("LoadCursorA", 0, 32512)), 0u);
+  EXPECT_EQ(User("SetCursor", 0), 0x17F00u);
+  User("SetCapture", hwnd);
+  User("ReleaseCapture");
+  EXPECT_EQ(User("SetCapture", hwnd), 0u);
+}
+
+TEST_F(Windows, WhatIsPutInTheForegroundIsActiveAndHasTheFocus) {
+  for (const uint32_t hwnd : {Create(), 0x1234u}) {
+    EXPECT_EQ(User("SetForegroundWindow", hwnd), 1u);
+    EXPECT_EQ(User("GetActiveWindow"), hwnd);
+    EXPECT_EQ(User("GetFocus"), hwnd);
+  }
+}
+
+TEST_F(Windows, TakeTheSmallestModeWithEnoughPixelsWhenExclusive) {
+  ::setenv("QV_FULLSCREEN", "exclusive", 1);
+  const std::pair<Size, std::string> cases[] = {{{640, 480}, "640x480 screen, host mode 640x480"},
+                                                {{800, 600}, "800x600 screen, host mode 400x300"},
+                                                {{1280, 1024}, "1280x1024 screen"}};
+  for (const auto& test : cases) {
+    const uint32_t hwnd = Create(kPopup | kWsVisible, {}, {320, 200});
+    EXPECT_THAT(LogOf([&] { SetExclusiveMode(hwnd, test.first.w, test.first.h); }),
+                HasSubstr("fullscreen for a " + test.second + "\n"));
+    User("DestroyWindow", hwnd);
+  }
 }
 
 TEST_F(Windows, GoFullScreenWhileTheyCoverTheDisplay) {
