@@ -274,6 +274,8 @@ def game_host():
     link.send(frame(WELCOME, player_record(OUR_HOST)))
     link.expect(record(CREATE_REQ, 0, 0, b"Me", b"Me", u32(4) + b"info" + b"ticket"))
     link.send(frame(PLAYER_ID, u32(257)))
+    link.expect(data(257, 256, b"change it"))
+    link.send(frame(SESSION, session_record(SESSION_THERE._replace(name=b"Changed"))))
     link.expect(record(PLAYER_SET, 257, 0, b"Renamed", b"Renamed", u32(4) + b"info" + b"ticket"))
     link.send(frame(PLAYER_GONE, u32(257)))
     link.expect_end()

@@ -3,13 +3,16 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <chrono>
 #include <future>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "runtime/guest_process.h"
 #include "runtime/imports/hle.h"
 #include "runtime/lifted.h"
+#include "runtime/process/process.h"
 
 namespace recomp {
 namespace {
@@ -217,6 +220,44 @@ TEST(CpuIdentity, IsAnOlderIntelProcessor) {
   EXPECT_EQ(std::string(reinterpret_cast<const char*>(name.data()), 12), "GenuineIntel");
   EXPECT_EQ(identify(1)[3] & 0x06800000, 0x06800000u);  // MMX, SSE, SSE2
   EXPECT_EQ(identify(7), (std::array{0u, 0u, 0u, 0u}));
+}
+
+TEST(CpuIdentity, IsAnAmdProcessorForA64BitGuest) {
+  GuestProcess guest;
+  Ctx& c = guest.ctx();
+  using Registers = std::array<uint64_t, 4>;
+  const std::pair<u32, Registers> cases[] = {
+      {0, {1, 0x68747541, 0x444D4163, 0x69746E65}},
+      {1, {0x700F01, GuestProcessorCount() << 16 | 0x800, 0, 0x0783F9FF}},
+      {0x80000000, {0x80000001, 0x68747541, 0x444D4163, 0x69746E65}},
+      {0x80000001, {0x700F01, 0, 0x21, 0x20100800}},
+      {2, {}}};
+  g_proc->x64 = true;
+  for (const auto& [leaf, expected] : cases) {
+    c.rax = c.rbx = c.rcx = c.rdx = ~uint64_t{0};
+    c.eax = leaf;
+    Cpuid(c);
+    EXPECT_EQ((Registers{c.rax, c.rbx, c.rcx, c.rdx}), expected) << leaf;
+  }
+  g_proc->x64 = false;
+}
+
+TEST(CpuIdentity, TicksAtThreeGigahertzAndHasOneControlRegister) {
+  GuestProcess guest;
+  Ctx& c = guest.ctx();
+  const auto now = [] { return std::chrono::steady_clock::now().time_since_epoch(); };
+  const auto before = now();
+  const std::chrono::nanoseconds counted(Rdtsc(c) / 3);
+  EXPECT_LE(before, counted);
+  EXPECT_LE(counted, now());
+
+  c.rax = c.rcx = c.rdx = ~uint64_t{0};
+  c.ecx = 0;
+  Xgetbv(c);
+  EXPECT_EQ(c.rax, 3u);
+  EXPECT_EQ(c.rdx, 0u);
+  c.ecx = 1;
+  EXPECT_EXIT(Xgetbv(c), testing::ExitedWithCode(3), "FATAL: xgetbv of XCR1\n");
 }
 
 TEST(Probe, ShowsArgumentsAndTheirTexts) {

@@ -271,4 +271,19 @@ class PeBuilder {
   }
 };
 
+// One of everything.
+inline PeBuilder FullProgram(bool x64) {
+  PeBuilder exe(x64);
+  exe.entry = exe.AddSection(".text", std::string(0x123, '\xCC'), PeBuilder::kCode);
+  const uint32_t data = exe.AddSection(".data", "initialised", PeBuilder::kWritable, 0x2345);
+  exe.AddImports({{"KERNEL32.dll", {"GetTickCount", "#17"}}, {"user32.dll", {"MessageBoxA"}}});
+  exe.AddExports("full.exe", {{"b", exe.entry}, {"", exe.entry + 1}, {"", 0}, {"a", data}}, 5);
+  exe.AddTls(data, data + 8, data + 16, data + 32, 12);
+  const uint32_t tls = exe.directories[9].first;
+  const uint32_t pointer = x64 ? 8 : 4;
+  exe.AddRelocations({data + 0x40, data + 0x48, data + 0x1000, tls, tls + pointer,
+                      tls + 2 * pointer, tls + 3 * pointer});
+  return exe;
+}
+
 }  // namespace recomp::test

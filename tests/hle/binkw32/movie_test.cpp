@@ -2,8 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
+#include <span>
 
 #include "media.h"
 
@@ -49,6 +51,21 @@ TEST(Movies, ShowThePixelsThatFfmpegShows) {
     }
     EXPECT_TRUE(pictures == test::Decode(file, "-sws_flags neighbor -pix_fmt bgra -f rawvideo"))
         << arguments;
+  }
+}
+
+TEST(Movies, AreRewoundFromFarBehindWhatFfmpegBuffers) {
+  const File file = test::MakeMovie("128 128 8 15 1 7 --pattern");
+  ASSERT_GT(file.size(), 5 * 32768u);
+  const File all = test::Decode(file, "-sws_flags neighbor -pix_fmt bgra -f rawvideo");
+  const size_t size = all.size() / 8;
+  const auto movie = Open(file);
+  for (const uint32_t frame : {8, 1, 6, 2, 8}) {
+    ASSERT_TRUE(movie->Goto(frame));
+    File shown;
+    AppendPicture(*movie, shown);
+    EXPECT_TRUE(std::ranges::equal(shown, std::span(all).subspan((frame - 1) * size, size)))
+        << frame;
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <string>
 #include <utility>
 
@@ -11,8 +12,6 @@ namespace recomp::test {
 namespace {
 
 enum Slot : uint32_t {
-  kQueryInterface = 0,
-  kRelease = 2,
   kBuildFromURLW = 3,
   kBuildFromURLA = 4,
   kDuplicate = 5,
@@ -21,6 +20,7 @@ enum Slot : uint32_t {
   kClear = 8,
   kGetURLW = 9,
   kGetURLA = 10,
+  kGetSP = 11,
   kGetUserData = 12,
   kSetSP = 13,
   kSetUserData = 14,
@@ -28,6 +28,7 @@ enum Slot : uint32_t {
   kGetComponentByName = 16,
   kGetComponentByIndex = 17,
   kAddComponent = 18,
+  kSetDevice = 20,
 };
 
 const std::string kTcpIp = "%7BEBFE7BA0-628D-11D2-AE0F-006097B01411%7D";
@@ -94,6 +95,18 @@ TEST(DirectPlayAddress, HandsItsComponentsToTheGame) {
   EXPECT_EQ(GStr(buffer), url);
   EXPECT_EQ(game.Method(a, kGetURLW, buffer, size), 0u);
   EXPECT_EQ(GWStr(buffer), std::u16string(url.begin(), url.end()));
+}
+
+TEST(DirectPlayAddress, IsBuiltFromTheNameThatAPlayerTypes) {
+  Game game;
+  const uint32_t a = game.NewAddress(), buffer = game.Alloc(600);
+  EXPECT_EQ(game.Method(a, kGetSP, buffer), 0u);
+  EXPECT_EQ((Rd<std::array<uint32_t, 4>>(buffer)),
+            (std::array<uint32_t, 4>{0xEBFE7BA0, 0x11D2628D, 0x60000FAE, 0x1114B097}));
+  EXPECT_EQ(game.Method(a, kSetDevice, buffer), 0u);
+  EXPECT_EQ(game.Method(a, kAddComponent, u"hostname", u"tower.lan", 20, 1), 0u);
+  game.Method(a, kGetURLA, buffer, game.Words({600}));
+  EXPECT_EQ(GStr(buffer), "x-directplay:/device=" + kTcpIp + ";hostname=tower.lan");
 }
 
 TEST(DirectPlayAddress, IsCopiedAndCompared) {

@@ -11,6 +11,8 @@
 
 namespace recomp::test {
 
+enum ObjectSlot : uint32_t { kQueryInterface, kAddRef, kRelease };
+
 enum PeerSlot : uint32_t {
   kInitialize = 3,
   kEnumServiceProviders = 4,

@@ -104,6 +104,8 @@ TEST_F(DirectPlay, HostSeesAJoinerComeTalkAndGo) {
   EXPECT_EQ(TextAt(out_ + 32, 2), "zz");
   Peer(kGetPeerInfo, 256, out_, size_, 0);
   EXPECT_EQ(Rd32(out_ + 20), 6u);
+  EXPECT_EQ(Peer(kGetPlayerContext, 257, out_, 0), 0u);
+  EXPECT_EQ(Rd32(out_), 0x51u) << "as the handler left it";
   EXPECT_EQ(Peer(kGetPeerAddress, 258, out_, 0), 0x801583B0);
   EXPECT_EQ(Peer(kGetPeerAddress, 257, out_, 0), 0u);
   EXPECT_THAT(Url(Rd32(out_)), EndsWith(";hostname=127.0.0.1;port=0"));
@@ -171,6 +173,11 @@ TEST_F(DirectPlay, JoinerFindsItsHostAndIsRemovedByIt) {
   EXPECT_EQ(Rd32(size_), 72u + 22 + 3);
   EXPECT_EQ(Peer(kGetApplicationDesc, out_, size_, 0), 0u);
   EXPECT_EQ(WordsAt(out_ + 36, 9), FormatText("7070707 8 2 %x 0 0 0 %x 3", out_ + 72, out_ + 94));
+
+  Send(256, "change it");
+  EXPECT_THAT(Heard(1), ElementsAre("2: 4"));
+  EXPECT_EQ(Peer(kGetApplicationDesc, out_, size_, 0), 0u);
+  EXPECT_EQ(GWStr(Rd32(out_ + 48)), u"Changed");
 
   EXPECT_EQ(Peer(kSetPeerInfo, Words({24, 1, WideText(u"Renamed"), 0, 0, 0}), 5, 0, 0), kPending);
   // The host answers by removing the player, which may be gone when the first message is delivered.
@@ -270,6 +277,19 @@ TEST_F(DirectPlay, IdlePollingMakesNoSystemCall) {
     ::syscall(SYS_exit, 0);
   };
   EXPECT_EXIT(poll_under_watch(), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(DirectPlay, IsOneObjectThatOutlivesItsReferences) {
+  const uint32_t peer = NewPeer();
+  const uint32_t held = Method(peer, kAddRef);
+  EXPECT_EQ(Method(peer, kQueryInterface, 0, out_), 0u);
+  EXPECT_EQ(Rd32(out_), peer);
+  for (uint32_t left = held; left > 0; --left) EXPECT_EQ(Method(peer, kRelease), left);
+  EXPECT_EQ(Method(peer, kRelease), 0u);
+  EXPECT_EQ(Method(peer, kRelease), 0u);
+  EXPECT_EQ(NewPeer(), peer);
+  EXPECT_EQ(Method(peer, kAddRef), 2u);
+  HostQuietly();
 }
 
 TEST_F(DirectPlay, AnswersQuestionsAboutItself) {

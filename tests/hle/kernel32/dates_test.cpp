@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cstdlib>
+#include <ctime>
 #include <string>
 
 #include "runtime/guest_process.h"
@@ -120,6 +122,24 @@ TEST_F(Dates, TellTheTimeByTheTwelveHourClock) {
   EXPECT_EQ(hle::GetLastError(), 122u);
   EXPECT_EQ(guest.Kernel("GetTimeFormatA", 0, 2, noon, 0, buffer, 9), 9u);
   EXPECT_EQ(GStr(buffer), "12:00 PM");
+}
+
+TEST_F(Dates, AreLocalForNowButNotForFiles) {
+  ::setenv("TZ", "EAST-13", 1);
+  ::tzset();
+  const uint64_t written = kMoments[4].file_time;
+  EXPECT_EQ(guest.Kernel("FileTimeToLocalFileTime", guest.Put(written), buffer), 1u);
+  EXPECT_EQ(Rd64(buffer), written);
+
+  const auto minute_of = [&](uint32_t system_time) {
+    guest.Kernel("GetTimeFormatA", 0, 2, system_time, 0, buffer, 100);
+    return GStr(buffer);
+  };
+  const uint32_t before = guest.Alloc(16), after = guest.Alloc(16);
+  guest.Kernel("GetLocalTime", before);
+  const std::string now = minute_of(0);
+  guest.Kernel("GetLocalTime", after);
+  EXPECT_TRUE(now == minute_of(before) || now == minute_of(after)) << now;
 }
 
 TEST_F(Dates, CompareAsUnsignedNumbers) {

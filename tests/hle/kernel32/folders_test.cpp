@@ -132,6 +132,16 @@ TEST_F(Folders, AreMadeAndRemovedInTheOverlayOnly) {
   EXPECT_TRUE(fs::exists(game / "Maps"));
 }
 
+TEST_F(Folders, AreTheSameByWideAndNarrowNames) {
+  EXPECT_EQ(Error("CreateDirectoryW", u"Zoë", 0), 0u);
+  EXPECT_EQ(Error("CreateDirectoryA", "Zo\xEB", 0), 183u);
+  EXPECT_TRUE(guest.Save("Zo\xEB\\5\x80.sav", "game"));
+  EXPECT_EQ(FileText(overlay / "Zoë/5€.sav"), "game");
+  EXPECT_EQ(Error("DeleteFileW", u"Zoë\\5€.SAV"), 0u);
+  EXPECT_TRUE(fs::is_empty(overlay / "Zoë"));
+  EXPECT_EQ(Error("DeleteFileW", u"Zoë\\5€.SAV"), 2u);
+}
+
 TEST_F(Folders, KeepTheGamesOwnFiles) {
   PutContents(game / "own", "own");
   PutContents(overlay / "mine", "mine");

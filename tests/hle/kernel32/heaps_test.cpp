@@ -93,6 +93,9 @@ TEST_F(SharedMemory, IsOneBlockForAllViews) {
     EXPECT_EQ(guest.error(), 5u);
   }
   EXPECT_EQ(guest.Kernel("MapViewOfFile", mapping, 4, 1, 0, 0), 0u) << "at 4 GiB";
+  EXPECT_EQ(guest.Kernel("MapViewOfFileEx", mapping, 4, 0, 0x1000, 4, 0), view + 0x1000);
+  EXPECT_EQ(guest.Kernel("MapViewOfFileEx", mapping, 4, 0, 0, 4, 0x50000000), 0u)
+      << "the block cannot be shown in a second place";
   const uint32_t again = Create(0xFFFFFFFF, 0x1000, "shared");
   EXPECT_EQ(guest.error(), 183u);
   EXPECT_EQ(View(again, 0x2000, 0), view + 0x2000);

@@ -50,6 +50,14 @@ TEST(GuestPaths, TellWhereTheFileNameBegins) {
   EXPECT_EQ(GStr(buffer), R"(C:\)") << "a name that does not fit must not be written";
 }
 
+TEST(GuestPaths, AreTheirOwnLongForm) {
+  GuestFiles guest;
+  const uint32_t path = guest.Text(R"(..\NOSUCH~1)");
+  EXPECT_EQ(guest.Kernel("GetLongPathNameA", path, 0, 0), 12u);
+  EXPECT_EQ(guest.Kernel("GetLongPathNameA", path, path, 12), 11u);
+  EXPECT_EQ(GStr(path), R"(..\NOSUCH~1)");
+}
+
 TEST(GuestPaths, FindTheStrongestLayer) {
   GuestFiles guest;
   const fs::path game = guest.game_dir();

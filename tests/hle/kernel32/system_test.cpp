@@ -4,6 +4,7 @@
 #include <array>
 #include <string>
 
+#include "hle/buffers.h"
 #include "hle/guest_files.h"
 #include "runtime/process/process.h"
 
@@ -27,6 +28,9 @@ TEST_F(System, KnowsItsModulesByManyNames) {
   EXPECT_NE(ddraw, 0u);
   EXPECT_EQ(guest.Kernel("LoadLibraryExW", u"C:\\WINDOWS\\system32\\ddraw.dll", 0, 0), ddraw);
   EXPECT_EQ(module("ddraw.dll"), ddraw);
+  EXPECT_EQ(guest.Kernel("LoadLibraryW", u"DDraw.dll"), ddraw);
+  EXPECT_EQ(guest.Kernel("GetModuleHandleW", u"ddraw"), ddraw);
+  EXPECT_EQ(guest.Kernel("GetModuleHandleW", 0), executable);
   EXPECT_EQ(guest.Kernel("FreeLibrary", ddraw), 1u);
   EXPECT_EQ(guest.Kernel("LoadLibraryA", "dinput8.dll"), 0u);
   EXPECT_EQ(guest.error(), 126u);
@@ -88,12 +92,23 @@ TEST_F(System, WritesItsMessages) {
   EXPECT_EQ(guest.Kernel("FormatMessageA", 0x400, "x", 0, 0, buffer, 11, 0), 0u);
 }
 
+TEST_F(System, CopiesAndMeasuresTexts) {
+  PutStr(buffer, "longer than that");
+  EXPECT_EQ(guest.Kernel("lstrcpyA", buffer, "caf\xE9"), buffer);
+  EXPECT_EQ(GStr(buffer), "caf\xE9");
+  EXPECT_EQ(GStr(buffer + 5), "r than that");
+  EXPECT_EQ(guest.Kernel("lstrlenA", buffer), 4u);
+  EXPECT_EQ(guest.Kernel("lstrlenA", 0), 0u);
+}
+
 TEST_F(System, RemembersItsState) {
   EXPECT_EQ(guest.Kernel("SetThreadExecutionState", 1), 0x80000000);
   EXPECT_EQ(guest.Kernel("SetThreadExecutionState", 0x80000003), 0x80000000);
   EXPECT_EQ(guest.Kernel("SetThreadExecutionState", 1), 0x80000003);
   EXPECT_EQ(guest.Kernel("SetErrorMode", 3), 0u);
   EXPECT_EQ(guest.Kernel("SetErrorMode", 0), 3u);
+  EXPECT_EQ(guest.Kernel("SetUnhandledExceptionFilter", 0x401230), 0u);
+  EXPECT_EQ(guest.Kernel("SetUnhandledExceptionFilter", 0), 0x401230u);
 }
 
 }  // namespace

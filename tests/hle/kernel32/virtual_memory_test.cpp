@@ -178,6 +178,9 @@ TEST_F(VirtualMemory, IsFoundWhereTheGuestNamesNoAddress) {
   const uint32_t high = Call("VirtualAlloc", 0, 1, kReserve | kTopDown, kReadWrite);
   EXPECT_EQ(Query(high), (Information{high, high, kReadWrite, kPageSize, kReserve, 0, kPrivate}));
   EXPECT_GT(high, low);
+  EXPECT_EQ(Call("VirtualQueryEx", 0xBAD, low + 5, information_, 0), 28u);
+  const auto of_any_process = Rd<Information>(information_);
+  EXPECT_EQ(of_any_process, Query(low));
 
   // Fresh pages hold zeros, also where others have been.
   Wr32(low, 77);

@@ -164,6 +164,22 @@ TEST(MilesSoundInfo, DescribesAndConvertsAdpcm) {
   EXPECT_EQ(game.Ail("process_digital_audio", 0, size, 44100, 3, 1, game.out), 0u);
 }
 
+TEST(MilesSoundInfo, MeasuresConvertedPcm) {
+  GuestMiles game;
+  const struct {
+    uint32_t tag, length, rate, bits, channels, sources, expected;
+  } cases[] = {
+      {1, 2000, 22050, 16, 1, 1, 8000}, {1, 2003, 22050, 16, 2, 1, 4000},  // whole frames only
+      {1, 10, 48000, 8, 1, 1, 40},                                         // 9.2 frames
+      {1, 2000, 22050, 16, 1, 2, 8000},                                    // the first source alone
+      {1, 2000, 22050, 16, 1, 0, 0},    {1, 2000, 22050, 0, 1, 1, 0},
+      {1, 2000, 0, 16, 1, 1, 0},        {2, 2000, 22050, 16, 1, 1, 0}};
+  for (const auto& [tag, length, rate, bits, channels, sources, expected] : cases) {
+    const uint32_t info = game.Words({tag, 0, length, rate, bits, channels, 0, 0, 0});
+    EXPECT_EQ(game.Ail("size_processed_digital_audio", 44100, 3, sources, info), expected);
+  }
+}
+
 TEST(MilesSoundInfo, ResamplesAndMixesDown) {
   GuestMiles game;
   EXPECT_EQ(game.Ail("minimum_sample_buffer_size", 0, 22050, 3), 8820u);

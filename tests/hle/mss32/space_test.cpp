@@ -51,6 +51,8 @@ TEST(Miles3D, HearsASampleFromWhereTheListenerIs) {
     game.Ail("3D_position", listener, game.out, 0, game.out + 4);
     EXPECT_EQ(game.OutFloat(0), 10);
     EXPECT_EQ(game.OutFloat(1), 5);
+    game.Ail("3D_position", sample, game.out, 0, 0);
+    EXPECT_EQ(game.OutFloat(0), 16);
   }
 }
 

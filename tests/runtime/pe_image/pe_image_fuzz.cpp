@@ -6,10 +6,24 @@
 #include <cstdlib>
 #include <string>
 
+#include "mutate.h"
 #include "runtime/images/pe_image.h"
 #include "runtime/memory/guest_memory.h"
+#include "runtime/pe_builder.h"
 
 using namespace recomp;
+
+// A file of odd size is moved to another base.
+std::vector<std::vector<uint8_t>> FuzzSeeds() {
+  std::vector<std::vector<uint8_t>> seeds;
+  for (const bool x64 : {false, true}) {
+    for (const char* tail : {"", "+"}) {
+      const std::string file = test::FullProgram(x64).Build() + tail;
+      seeds.emplace_back(file.begin(), file.end());
+    }
+  }
+  return seeds;
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   static GuestMemory& memory = *new GuestMemory;
