@@ -7,6 +7,11 @@
 #include "fake_program.h"
 #include "wait_until.h"
 
+// Only a whole stack trace tells SDL's own leak (foreign_reports.cpp) from one of ours.
+extern "C" const char* __asan_default_options() {
+  return "fast_unwind_on_malloc=0";
+}
+
 namespace qv::install {
 namespace {
 
