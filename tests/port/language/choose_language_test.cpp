@@ -120,8 +120,9 @@ TEST_F(GameLanguage, OnlyASoundListReplacesTheSavedOne) {
   const std::string log = player / "log";
   const int terminal = ::dup(STDOUT_FILENO);
   const recomp::ScopeExit back([terminal] { ::dup2(terminal, STDOUT_FILENO); });
+  ASSERT_TRUE(std::freopen(log.c_str(), "a", stdout));
   const auto refresh = [&](const std::string& body, const recomp::test::Answer& answer) {
-    EXPECT_TRUE(std::freopen(log.c_str(), "w", stdout));
+    std::filesystem::resize_file(log, 0);
     server.Serve(path, body, answer);
     RefreshLanguages(player.path());
     WaitUntil([&] { return Contents(log).ends_with('\n'); });
