@@ -110,6 +110,7 @@ TEST_F(FirstStart, ClosingEndsACopyThatIsStuckAndLeavesNoHalfGame) {
     const HeldFile held(copy / "Data/a.qvr");
     Child closed(Command(from_copy));
     ASSERT_TRUE(held.WaitForReader());
+    ASSERT_TRUE(Shows(qv::random_map::kField));  // until then, SDL may still replace the window
     Press("alt+F4");
     // The system would break the hold after 45 seconds.
     ASSERT_TRUE(WaitUntil([&] { return !closed.Running(); }, std::chrono::seconds(15)));
