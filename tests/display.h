@@ -70,6 +70,9 @@ class Display {
   // Without one, windows get no focus and cannot be minimised or made full screen.
   // `settings` are the text of an rc.xml in place of the usual one.
   void StartWindowManager(const std::string& settings = "") {
+    // The first key from xdotool changes the server's keyboard. A window manager then lets go of
+    // its own keys for a moment, and would miss an Alt+F4.
+    RunCommand("env DISPLAY=" + name_ + " xdotool key shift");
     const std::string ready = folder_ / "managed";
     PutContents(folder_ / "rc.xml", settings);
     const std::string options =
