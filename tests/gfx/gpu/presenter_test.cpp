@@ -1,5 +1,6 @@
 // Present modes, and the presenter thread of machines without a mailbox.
 #include <chrono>
+#include <functional>
 #include <future>
 #include <mutex>
 
@@ -17,11 +18,13 @@ struct SlowHost : ChosenHost {
   std::mutex display;                    // whoever holds it keeps the presenter waiting
   std::atomic<bool> rebuilding = false;  // keeps it inside the acquisition
   std::atomic<uint32_t> overstated = 0;  // pixels that a drawable is said to have and has not
+  std::function<void()> before_rebuild;
 
   uint64_t NowNs() override { return now; }
   void SleepUntilNs(uint64_t deadline) override { now = std::max(now.load(), deadline); }
   void SetPresentMode(SDL_GPUDevice* device, SDL_Window* window, SDL_GPUPresentMode to) override {
     EXPECT_EQ(waiting, 0) << "the swap chain is rebuilt under the presenter";
+    if (before_rebuild) before_rebuild();
     ChosenHost::SetPresentMode(device, window, to);
   }
   Drawable WaitForDrawable(SDL_GPUCommandBuffer* commands, SDL_Window* window) override {
@@ -165,11 +168,13 @@ TEST_F(GpuPresenter, TheGameDrawsOnWhileThePresenterWaitsButAResetWaitsToo) {
   ASSERT_TRUE(WaitUntil([&] { return slow_.waiting == 1; }));
   Show(kGreen);
   Read();
+  // A driver may drop what it has not shown yet along with the old swap chain.
+  slow_.before_rebuild = [&] { EXPECT_TRUE(Shows({0, 0, 16, 16}, kGreen)); };
   auto reset = std::async(std::launch::async, [&] { Reset(8, 8); });
   EXPECT_EQ(reset.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
   vertical_sync.unlock();
   reset.get();
-  EXPECT_TRUE(Shown(1) && Shows({0, 0, 16, 16}, kGreen));
+  EXPECT_TRUE(Shown(1));
 }
 
 // SDL submits work of its own for a new texture, and may be rebuilding the swap chain just then.
