@@ -5,9 +5,8 @@ extern "C" int dlclose(void*) {
   return 0;
 }
 
-// SDL never lets go of a file dialog's thread.
 extern "C" const char* __lsan_default_suppressions() {
-  return "leak:libdbus-1\nleak:libOSMesa\nleak:SDL_realloc_REAL\nleak:SDL_Zenity_ShowFileDialog\n";
+  return "leak:libdbus-1\nleak:libOSMesa\nleak:SDL_realloc_REAL\n";
 }
 
 // These libraries are not instrumented, so the ways in which their threads wait cannot be seen.
