@@ -10,7 +10,7 @@
 #include "hooks/screen_keyboard.h"
 #include "hooks/wide/wide.h"
 #include "hooks/wings/wings.h"
-#include "port/input/wake.h"
+#include "port/game/wake.h"
 #include "port/options/window_mode.h"
 
 namespace recomp::gen {

@@ -12,7 +12,6 @@
 #include "port/folders.h"
 #include "port/install/installer.h"
 #include "port/language/choose_language.h"
-#include "port/language/ui_text.h"
 #include "port/options/filter.h"
 #include "port/options/intro.h"
 #include "port/options/layout.h"
@@ -20,6 +19,7 @@
 #include "port/options/side_panels.h"
 #include "port/options/window_mode.h"
 #include "port/save_sync/save_sync.h"
+#include "port/texts/ui_text.h"
 #include "runtime/process/environment.h"
 
 namespace qv {

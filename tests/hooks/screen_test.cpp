@@ -18,7 +18,7 @@
 #include "hooks/wide/wide.h"
 #include "hooks/windows.h"
 #include "log_of.h"
-#include "port/input/wake.h"
+#include "port/game/wake.h"
 #include "port/options/window_mode.h"
 
 namespace {

@@ -10,9 +10,9 @@
 
 #include "game_data/layers.h"
 #include "port/folders.h"
+#include "port/game/wake.h"
 #include "port/game_art/game_art.h"
 #include "port/game_files.h"
-#include "port/input/wake.h"
 #include "port/worker.h"
 #include "runtime/process/log.h"
 

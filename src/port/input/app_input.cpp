@@ -8,7 +8,7 @@
 #include "gfx/sdl.h"
 #include "hle/user32/input.h"
 #include "port/army_taps/army_taps.h"
-#include "port/input/wake.h"
+#include "port/game/wake.h"
 #include "port/map_screens/map_screens.h"
 
 namespace qv {

@@ -13,7 +13,7 @@
 #include "port/install/file_digest.h"
 #include "port/install/page.h"
 #include "port/install/picker.h"
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 
 namespace qv::install {
 namespace {

@@ -9,7 +9,7 @@
 #include "port/install/copy_game.h"
 #include "port/install/picker.h"
 #include "port/install/window.h"
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 
 namespace qv::install {
 namespace {

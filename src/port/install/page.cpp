@@ -9,7 +9,7 @@
 #include "base/utf8.h"
 #include "gfx/sdl.h"
 #include "platform/host_process.h"
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 #include "port/ui/palette.h"
 #include "port/ui/writer.h"
 

@@ -7,7 +7,7 @@
 #include <utility>
 
 #include "port/install/page.h"
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 #include "port/worker.h"
 #include "runtime/process/log.h"
 

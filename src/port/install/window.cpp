@@ -11,7 +11,7 @@
 
 #include "gfx/sdl.h"
 #include "hle/user32/host.h"
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 #include "port/worker.h"
 #include "runtime/process/log.h"
 

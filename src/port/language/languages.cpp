@@ -15,8 +15,8 @@
 #include "platform/replacement.h"
 #include "port/build_settings.h"
 #include "port/install/http.h"
-#include "port/language/ui_text.h"
 #include "port/small_files.h"
+#include "port/texts/ui_text.h"
 #include "port/worker.h"
 
 namespace qv {

@@ -7,7 +7,7 @@
 
 #include "base/ascii.h"
 #include "gfx/present_state.h"
-#include "port/input/wake.h"
+#include "port/game/wake.h"
 #include "port/map_screens/host.h"
 
 namespace qv {

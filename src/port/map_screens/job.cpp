@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <utility>
 
-#include "port/input/wake.h"
+#include "port/game/wake.h"
 #include "port/map_screens/reason.h"
 #include "port/worker.h"
 #include "random_map/generator.h"

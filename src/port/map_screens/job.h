@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-#include "port/language/locale.h"
+#include "port/texts/locale.h"
 #include "random_map/catalog.h"
 #include "random_map/map_settings.h"
 

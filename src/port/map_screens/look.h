@@ -10,7 +10,7 @@
 #include "game_data/image.h"
 #include "port/game_art/game_art.h"
 #include "port/game_art/hero_art.h"
-#include "port/language/locale.h"
+#include "port/texts/locale.h"
 #include "random_map/catalog.h"
 
 namespace qv::random_map {

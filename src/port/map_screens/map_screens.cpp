@@ -5,7 +5,7 @@
 #include <mutex>
 #include <optional>
 
-#include "port/input/wake.h"
+#include "port/game/wake.h"
 #include "port/map_screens/host.h"
 #include "port/worker.h"
 

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "game_data/code_page.h"
-#include "port/language/locale.h"
+#include "port/texts/locale.h"
 
 namespace qv::random_map {
 

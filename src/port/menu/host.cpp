@@ -5,7 +5,7 @@
 #include "base/utf8.h"
 #include "platform/host_process.h"
 #include "port/language/language_in_use.h"
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 #include "port/worker.h"
 
 namespace qv::menu {

@@ -8,8 +8,8 @@
 
 #include "gfx/present_state.h"
 #include "platform/desktop.h"
-#include "port/language/ui_text.h"
 #include "port/menu/host.h"
+#include "port/texts/ui_text.h"
 #include "port/updates/version.h"
 
 namespace qv::menu {

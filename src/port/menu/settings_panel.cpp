@@ -6,12 +6,12 @@
 
 #include "port/language/language_in_use.h"
 #include "port/language/languages.h"
-#include "port/language/ui_text.h"
 #include "port/menu/host.h"
 #include "port/options/filter.h"
 #include "port/options/intro.h"
 #include "port/options/side_panels.h"
 #include "port/small_files.h"
+#include "port/texts/ui_text.h"
 #include "port/updates/version.h"
 #include "port/worker.h"
 

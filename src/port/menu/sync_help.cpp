@@ -3,9 +3,9 @@
 #include <string_view>
 
 #include "port/folders.h"
-#include "port/language/ui_text.h"
 #include "port/menu/host.h"
 #include "port/save_sync/config.h"
+#include "port/texts/ui_text.h"
 
 namespace qv::menu {
 namespace {

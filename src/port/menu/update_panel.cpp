@@ -2,8 +2,8 @@
 #include <string>
 
 #include "platform/desktop.h"
-#include "port/language/ui_text.h"
 #include "port/menu/host.h"
+#include "port/texts/ui_text.h"
 #include "port/updates/version.h"
 
 namespace qv::menu {

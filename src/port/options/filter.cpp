@@ -10,9 +10,9 @@
 #include "gfx/present_filter.h"
 #include "gfx/present_state.h"
 #include "platform/host_process.h"
-#include "port/language/ui_text.h"
 #include "port/options/notice.h"
 #include "port/small_files.h"
+#include "port/texts/ui_text.h"
 #include "port/worker.h"
 
 namespace qv {

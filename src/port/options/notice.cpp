@@ -9,8 +9,8 @@
 
 #include "gfx/present_state.h"
 #include "platform/host_process.h"
+#include "port/game/wake.h"
 #include "port/game_art/game_art.h"
-#include "port/input/wake.h"
 #include "port/worker.h"
 
 namespace qv {

@@ -5,7 +5,7 @@
 #include <functional>
 #include <string>
 
-#include "port/language/locale.h"
+#include "port/texts/locale.h"
 
 namespace qv {
 

@@ -14,8 +14,8 @@
 #include "base/format.h"
 #include "gfx/sdl.h"
 #include "hle/user32/gamepad.h"
-#include "port/language/ui_text.h"
 #include "port/small_files.h"
+#include "port/texts/ui_text.h"
 
 namespace qv {
 namespace {

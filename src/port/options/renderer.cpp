@@ -7,9 +7,9 @@
 
 #include "platform/files.h"
 #include "platform/host_process.h"
-#include "port/language/ui_text.h"
 #include "port/options/notice.h"
 #include "port/small_files.h"
+#include "port/texts/ui_text.h"
 #include "port/worker.h"
 
 namespace qv {

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "port/game_art/game_art.h"
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 #include "port/ui/dialog_art.h"
 #include "port/ui/shapes.h"
 

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "base/json.h"
-#include "port/input/wake.h"
+#include "port/game/wake.h"
 #include "port/worker.h"
 
 namespace qv::updates {

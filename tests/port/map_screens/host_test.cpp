@@ -13,7 +13,7 @@
 #include "gfx/present_state.h"
 #include "hle/user32/made_up_events.h"
 #include "platform/files.h"
-#include "port/input/wake.h"
+#include "port/game/wake.h"
 #include "port/map_screens/map_screens.h"
 #include "port/worker.h"
 #include "random_map/storage.h"

@@ -19,12 +19,12 @@
 #include "port/input/app_input.h"
 #include "port/language/game_archives.h"
 #include "port/language/language_in_use.h"
-#include "port/language/ui_text.h"
 #include "port/menu/host.h"
 #include "port/menu/menu.h"
 #include "port/options/filter.h"
 #include "port/options/intro.h"
 #include "port/options/pad_config.h"
+#include "port/texts/ui_text.h"
 #include "port/updates/test_repository.h"
 #include "runtime/guest_process.h"
 

@@ -3,7 +3,7 @@
 #include "fake_program.h"
 #include "hle/user32/events.h"
 #include "menu_fixture.h"
-#include "port/input/wake.h"
+#include "port/game/wake.h"
 #include "port/language/languages.h"
 #include "virtual_pad.h"
 

@@ -8,7 +8,7 @@
 #include "base/utf8.h"
 #include "game_data/font_maker.h"
 #include "platform/host_process.h"
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 #include "port/ui/true_type.h"
 
 namespace qv::app_ui {

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "game_data/code_page.h"
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 
 namespace qv::random_map {
 

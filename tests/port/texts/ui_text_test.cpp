@@ -1,11 +1,11 @@
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
 #include "file_contents.h"
-#include "port/language/locale.h"
+#include "port/texts/locale.h"
 #include "temp_folder.h"
 
 namespace qv {

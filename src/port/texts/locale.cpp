@@ -1,4 +1,4 @@
-#include "port/language/locale.h"
+#include "port/texts/locale.h"
 
 namespace qv::random_map {
 

@@ -1,4 +1,4 @@
-#include "port/input/wake.h"
+#include "port/game/wake.h"
 
 #include <SDL3/SDL_init.h>
 #include <SDL3/SDL_keyboard.h>

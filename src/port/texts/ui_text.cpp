@@ -1,4 +1,4 @@
-#include "port/language/ui_text.h"
+#include "port/texts/ui_text.h"
 
 #include <algorithm>
 #include <cstdio>
