@@ -282,16 +282,13 @@ TEST(ShippedTemplatesTest, TheExampleHoldsOneTemplate) {
   for (int players = 2; players <= 4; ++players) EXPECT_TRUE(infos[0].Fits(players, 76));
 }
 
-class ShippedTemplateMaps : public testing::TestWithParam<Row> {};
-
-// survey_templates does this on the other sizes.
-TEST_P(ShippedTemplateMaps, SucceedOnTheSmallestSize) {
-  const auto shipped = std::find_if(kShippedTemplates.begin(), kShippedTemplates.end(),
-                                    [](const auto& s) { return s.file == GetParam().file; });
-  const TemplateInfo info = TemplatesOf(shipped->text).at(0);
-  for (int players = GetParam().min_players; players <= GetParam().max_players; ++players) {
-    MapSetup setup;
-    setup.seed = 1;
+class ShippedTemplateMaps : public testing::TestWithParam<Row> {
+ protected:
+  // Makes a map from the template, on the smallest size that it serves.
+  static void ExpectMap(MapSetup setup, int players) {
+    const auto shipped = std::find_if(kShippedTemplates.begin(), kShippedTemplates.end(),
+                                      [](const auto& s) { return s.file == GetParam().file; });
+    const TemplateInfo info = TemplatesOf(shipped->text).at(0);
     setup.size = info.Fits(players, 76) ? 76 : 152;
     setup.players.assign(players, PlayerSetup{.human = true});
     setup.template_name = info.name;
@@ -299,7 +296,21 @@ TEST_P(ShippedTemplateMaps, SucceedOnTheSmallestSize) {
     GeneratedMap map;
     std::string error;
     EXPECT_TRUE(GenerateMap(SyntheticCatalog(), setup, map, &error, nullptr))
-        << players << " players: " << error;
+        << players << " players, seed " << setup.seed << ": " << error;
+  }
+};
+
+// survey_templates does this on the other sizes.
+TEST_P(ShippedTemplateMaps, SucceedOnTheSmallestSize) {
+  for (int players = GetParam().min_players; players <= GetParam().max_players; ++players) {
+    ExpectMap(MapSetup{.seed = 1}, players);
+  }
+}
+
+// The sea leaves every zone the least room, so what one seed gets through says little of the next.
+TEST_P(ShippedTemplateMaps, SucceedOnCrowdedIslands) {
+  for (uint32_t seed = 9; seed <= 16; ++seed) {
+    ExpectMap(MapSetup{.seed = seed, .underground = true, .water = 2}, GetParam().max_players);
   }
 }
 
