@@ -5,7 +5,8 @@
 IMPORT void WINAPI Measure(const Work* work);
 
 int start(void) {
-  static const Work work[] = {Sorts, Hashes, MultipliesMatrices, CallsItself, WalksATree};
+  static const Work work[] = {Sorts,      Hashes,     MultipliesMatrices, CallsItself,
+                              WalksATree, DrawsNoise, WritesAJpeg,        DrawsLetters};
   Measure(work);
   return 0;
 }

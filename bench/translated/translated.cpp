@@ -6,11 +6,13 @@
 #include <chrono>
 #include <filesystem>
 #include <limits>
+#include <string>
 
 #include "hle/kernel32/connect.h"
 #include "runtime/imports/hle.h"
 #include "runtime/process/process.h"
 #include "runtime/threads/thread.h"
+#include "runtime/x87/state.h"
 
 extern "C" {
 #include "translated/work.h"
@@ -28,13 +30,21 @@ int Time(double& best, Run run) {
   return result;
 }
 
-void Compare(benchmark::State& state, Work host, gaddr guest) {
+// The x87's control words for the precision of doubles, which guest threads start with and the host
+// computes at, and for that of floats, which a 3-D device sets.
+constexpr uint16_t kDoubles = 0x27F, kFloats = 0x07F;
+
+void Compare(benchmark::State& state, Work host, gaddr guest, uint16_t precision) {
   double ours = std::numeric_limits<double>::infinity(), native = ours;
   Ctx& ctx = CurrentThread()->ctx;
+  x87::SetControlWord(ctx.fpu, precision);
   for (auto _ : state) {
     const int result = Time(ours, [&] { return static_cast<int>(CallGuest(ctx, guest, {})); });
-    if (result != Time(native, host)) state.SkipWithError("the results differ");
+    if (result != Time(native, host) && precision == kDoubles) {
+      state.SkipWithError("the results differ");
+    }
   }
+  x87::SetControlWord(ctx.fpu, kDoubles);
   state.counters["native_ms"] = native * 1e3;
   state.counters["times_slower"] = ours / native;
 }
@@ -43,14 +53,23 @@ uint64_t hle_Measure(Ctx& c) {
   const struct {
     const char* name;
     Work work;
+    bool with_floats = false;  // is measured at their precision, too
   } all[] = {{"sort", Sorts},
              {"hash", Hashes},
-             {"matrix_product", MultipliesMatrices},
+             {"matrix_product", MultipliesMatrices, true},
              {"recursion", CallsItself},
-             {"tree", WalksATree}};
+             {"tree", WalksATree},
+             {"noise", DrawsNoise, true},
+             {"jpeg", WritesAJpeg, true},
+             {"letters", DrawsLetters, true}};
   gaddr guest = hle::Arg(c, 0);
-  for (const auto& [name, work] : all) {
-    benchmark::RegisterBenchmark(name, Compare, work, gaddr{Rd32(guest)});
+  for (const auto& [name, work, with_floats] : all) {
+    const gaddr translated = Rd32(guest);
+    benchmark::RegisterBenchmark(name, Compare, work, translated, kDoubles);
+    if (with_floats) {
+      const std::string at_floats = std::string(name) + "/float_precision";
+      benchmark::RegisterBenchmark(at_floats.c_str(), Compare, work, translated, kFloats);
+    }
     guest += 4;
   }
   benchmark::RunSpecifiedBenchmarks();
