@@ -16,7 +16,6 @@
 #include "runtime/dispatch.h"
 #include "runtime/memory/guest_base.h"
 #include "runtime/x87/fast_run.h"
-#include "runtime/x87/value_run.h"
 
 // Locals that an operation changes stay in host registers only if it is expanded in place.
 #define KESTRUNE_OP [[gnu::always_inline]] inline

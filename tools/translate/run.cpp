@@ -97,11 +97,9 @@ bool Run::Add(const Insn& insn, const X87& what) {
 }
 
 std::string Run::Text() const {
-  const std::string attempt = " run(c.fpu); run.Enter(" + Hex(stack_.must_be_full) + ", " +
-                              Hex(stack_.must_be_empty) + ")" + steps_ + ") { " + deliveries_ +
-                              "run.Leave(c.fpu); }\n    else ";
-  return "{ " + locals_ + "if (x87::run::FastRun" + attempt + "if (x87::run::ValueRun" + attempt +
-         "{ " + exact_ + "} }";
+  return "{ " + locals_ + "if (x87::run::FastRun run(c.fpu); run.Enter(" +
+         Hex(stack_.must_be_full) + ", " + Hex(stack_.must_be_empty) + ")" + steps_ + ") { " +
+         deliveries_ + "run.Leave(c.fpu); } else { " + exact_ + "} }";
 }
 
 }  // namespace translate

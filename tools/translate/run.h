@@ -1,5 +1,5 @@
-// A run of x87 instructions, which the runtime can compute in host registers. Only its outcome goes
-// into the thread's state.
+// A run of x87 instructions, which the runtime can compute on host doubles as long as the numbers
+// are ordinary ones. Only its outcome goes into the thread's state.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,8 @@ class Run {
   // Takes the next instruction; false when the run has to end before it.
   bool Add(const Insn& insn, const X87& what);
 
-  // The run on doubles, or else on exact values, or else instruction by instruction.
+  // The run on doubles, or else instruction by instruction. A third way between them, on integers,
+  // made even code that took it slower, and compiling five times as long.
   std::string Text() const;
 
  private:

@@ -19,7 +19,6 @@
 #include "runtime/x87/arith.h"
 #include "runtime/x87/fast_run.h"
 #include "runtime/x87/state.h"
-#include "runtime/x87/value_run.h"
 
 namespace {
 
@@ -223,9 +222,8 @@ void ExactRow(State& s, const double* m, const double* v, double* out) {
   Pop(s);
 }
 
-template <class Run>
-void RunRow(State& s, const double* m, const double* v, double* out) {
-  Run r(s);
+void FastRow(State& s, const double* m, const double* v, double* out) {
+  run::FastRun r(s);
   uint64_t sum;
   if (r.Enter(0, 0xC0) && r.LoadF64(Bits(m[0])) && r.ArithF64(Op::Mul, Bits(v[0])) &&
       r.LoadF64(Bits(m[1])) && r.ArithF64(Op::Mul, Bits(v[1])) && r.ArithStiSt0(Op::Add, 1) &&
@@ -249,11 +247,11 @@ void HostRow(const double* m, const double* v, double* out) {
 }
 
 template <class Row>
-void MatrixTimesVector(benchmark::State& state, uint16_t cw, Row row) {
+void MatrixTimesVector(benchmark::State& state, Row row) {
   constexpr int kVectors = kCount / 4;
   const std::vector<double> m = Numbers(1, 9 * kVectors), v = Numbers(2, 3 * kVectors);
   std::vector<double> out(3 * kVectors);
-  State s = Unit(cw);
+  State s = Unit(kDoubles);
   const auto each = [&](auto function) {
     return [&, function] {
       for (int i = 0; i < 3 * kVectors; ++i) function(&m[3 * i], &v[i / 3 * 3], &out[i]);
@@ -263,12 +261,10 @@ void MatrixTimesVector(benchmark::State& state, uint16_t cw, Row row) {
     return each(
         [&s, function](const double* a, const double* b, double* c) { function(s, a, b, c); });
   };
-  Compare(state, cw, kVectors, with_state(row), with_state(ExactRow), each(HostRow));
+  Compare(state, kDoubles, kVectors, with_state(row), with_state(ExactRow), each(HostRow));
 }
 
-BENCHMARK_CAPTURE(MatrixTimesVector, exact, kDoubles, ExactRow);
-BENCHMARK_CAPTURE(MatrixTimesVector, fast_run, kDoubles, RunRow<run::FastRun>);
-BENCHMARK_CAPTURE(MatrixTimesVector, exact_float_precision, 0x7F, ExactRow);
-BENCHMARK_CAPTURE(MatrixTimesVector, run_float_precision, 0x7F, RunRow<run::ValueRun>);
+BENCHMARK_CAPTURE(MatrixTimesVector, exact, ExactRow);
+BENCHMARK_CAPTURE(MatrixTimesVector, fast_run, FastRow);
 
 }  // namespace

@@ -8,7 +8,7 @@
 //     r.Leave(s);
 //     Write(product);
 //   } else {
-//     ... the same with a ValueRun, or with the functions of state.h ...
+//     ... the same with the functions of state.h ...
 //   }
 //
 // Whatever the guest does with a result, in memory above all, has to wait for Leave(), so a run

@@ -1,5 +1,5 @@
-// Runs, on exact values and on host doubles, must leave every bit where the functions on the state
-// leave it.
+// Runs, spelled out with the functions of run.h or on host doubles, must leave every bit where the
+// functions on the state leave it.
 
 #include "runtime/x87/fast_run.h"
 
@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "runtime/x87/operands.h"
-#include "runtime/x87/value_run.h"
+#include "runtime/x87/run_stack.h"
 
 namespace recomp::x87::test {
 namespace {
@@ -93,6 +93,98 @@ class ExactRun {
 
  private:
   State& s_;
+};
+
+// A run as a translation from elsewhere spells it out: an operation first goes to the functions
+// that may decline it.
+class SpelledOutRun {
+ public:
+  explicit SpelledOutRun(const State& s) : s_(s), cw_(s.cw), sw_(s.sw) {}
+
+  bool Enter(uint32_t full, uint32_t empty) { return st_.Enter(s_, full, empty); }
+
+  bool LoadF32(uint32_t bits) { return Push(run::LoadF32(bits)); }
+  bool LoadF64(uint64_t bits) { return Push(run::LoadF64(bits)); }
+  bool LoadF80(F80 v) { return Push(run::ToV(v)); }
+  bool LoadSt(int i) { return Push(st_[i]); }
+  bool LoadI16(int16_t n) { return Push(run::FromInt(n)); }
+  bool LoadI32(int32_t n) { return Push(run::FromInt(n)); }
+  bool LoadI64(int64_t n) { return Push(run::FromInt(n)); }
+  bool LoadConst(Const k) { return Push(run::ConstValue(cw_, k)); }
+
+  bool StoreF32(uint32_t* out) {
+    run::SV r;
+    return Store(run::StoreCore(cw_, st_[0], 23, 127, 254, &r) ? r : run::StoreF32(cw_, st_[0]),
+                 out);
+  }
+  bool StoreF64(uint64_t* out) {
+    run::SV r;
+    return Store(run::StoreCore(cw_, st_[0], 52, 1023, 2046, &r) ? r : run::StoreF64(cw_, st_[0]),
+                 out);
+  }
+  bool StoreF80(F80* out) { return *out = run::ToF80(st_[0]), Report(0, false); }
+  bool StoreSt(int i) { return st_.Put(i, st_[0]), Report(0, false); }
+  bool StoreI16(int16_t* out) { return Store(run::StoreI16(cw_, st_[0]), out); }
+  bool StoreI32(int32_t* out) { return Store(run::StoreI32(cw_, st_[0]), out); }
+  bool StoreI64(int64_t* out) { return Store(run::StoreI64(cw_, st_[0]), out); }
+  bool Pop() { return st_.Pop(), true; }
+  bool Xch(int i) { return st_.Exchange(i), Report(0, false); }
+
+  bool ArithSt0Sti(Op op, int i) { return Take(0, Arith(op, st_[0], st_[i])); }
+  bool ArithStiSt0(Op op, int i) { return Take(i, Arith(op, st_[i], st_[0])); }
+  bool ArithF32(Op op, uint32_t bits) { return Take(0, run::ArithF32(cw_, op, st_[0], bits)); }
+  bool ArithF64(Op op, uint64_t bits) { return Take(0, run::ArithF64(cw_, op, st_[0], bits)); }
+  bool ArithI16(Op op, int16_t n) { return Take(0, run::ArithI16(cw_, op, st_[0], n)); }
+  bool ArithI32(Op op, int32_t n) { return Take(0, run::ArithI32(cw_, op, st_[0], n)); }
+  bool Sqrt() { return Take(0, run::Sqrt(cw_, st_[0])); }
+  bool Chs() { return Take(0, {st_[0].sig, st_[0].se ^ 0x8000}); }
+  bool Abs() { return Take(0, {st_[0].sig, st_[0].se & 0x7FFF}); }
+  bool CompareSt(int i, bool quiet) { return SetCodes(run::Compare(st_[0], st_[i], quiet)); }
+  bool CompareF32(uint32_t bits) { return SetCodes(run::CompareF32(st_[0], bits)); }
+  bool CompareF64(uint64_t bits) { return SetCodes(run::CompareF64(st_[0], bits)); }
+  uint16_t StatusWord() const { return run::StatusWordOf(sw_, st_.Top(s_), cw_); }
+
+  void Leave(State& s) const {
+    st_.Leave(s);
+    s.sw = static_cast<uint16_t>(sw_);
+  }
+
+  static bool FromRegister(F80 v, run::V* out) { return *out = run::ToV(v), true; }
+  static F80 ToRegister(run::V v) { return run::ToF80(v); }
+
+ private:
+  run::RV Arith(Op op, run::V dst, run::V src) const {
+    const run::FOp fop = run::FOpOf(op);
+    const run::V a = run::IsReversed(op) ? src : dst, b = run::IsReversed(op) ? dst : src;
+    const int precision = cw_ >> 8 & 3, rc = cw_ >> 10 & 3;
+    run::RV r;
+    if (precision == 0 && run::Fast24(fop, rc, a, b, &r)) return r;
+    if (precision == 0 && run::FastWide<24>(fop, rc, a, b, &r)) return r;
+    if (precision == 2 && run::FastWide<53>(fop, rc, a, b, &r)) return r;
+    return run::Arith(cw_, op, dst, src);
+  }
+
+  bool Report(uint32_t flags, bool c1) {
+    sw_ = (sw_ & ~uint32_t{kC1}) | flags | (c1 ? kC1 : 0);
+    return true;
+  }
+  bool Push(run::V v) { return st_.Push(v), Report(0, false); }
+  bool Push(run::RV r) { return st_.Push(Val(r)), Report(Flags(r), false); }
+  bool Take(int i, run::RV r) { return st_.Set(i, Val(r)), Report(Flags(r), Up(r)); }
+  template <class T>
+  bool Store(run::SV r, T* out) {
+    *out = static_cast<T>(r.bits);
+    return Report(Flags(r), Up(r));
+  }
+  bool SetCodes(uint32_t compared) {
+    sw_ = (sw_ & ~uint32_t{kUnordered}) | (compared & kUnordered);
+    return Report(compared >> 16, false);
+  }
+
+  const State& s_;
+  const uint32_t cw_;
+  uint32_t sw_;
+  run::RunStack<run::V, SpelledOutRun> st_;
 };
 
 // Executes one instruction. What it stores is added to `stored`.
@@ -265,8 +357,8 @@ void CompareRuns(int runs, bool doubles) {
   EXPECT_GT(taken, runs / 16);  // The comparison is worth something only when runs are taken.
 }
 
-TEST(Run, OnExactValuesEndsLikeTheExactForm) {
-  CompareRuns<run::ValueRun>(100000, false);
+TEST(Run, SpelledOutEndsLikeTheExactForm) {
+  CompareRuns<SpelledOutRun>(100000, false);
 }
 TEST(Run, OnHostDoublesEndsLikeTheExactForm) {
   CompareRuns<run::FastRun>(60000, true);
