@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/scoped_value.h"
 #include "platform/clock.h"
 #include "runtime/imports/hle.h"
 #include "runtime/process/log.h"
@@ -41,9 +40,6 @@ CodeRange g_exe;
 std::vector<CodeRange> g_dlls;
 gaddr g_thunk_base = kLayout32.thunk_base;
 
-// The guest frame that the innermost Resume of the thread goes on in; 0 outside of any.
-thread_local uint64_t t_resumed_frame = 0;
-
 CodeRange TextOf(const PeImage& image) {
   CodeRange code;
   for (const PeSection& section : image.sections) {
@@ -77,6 +73,22 @@ const CodeRange& DllCode(gaddr target, gaddr from) {
     if (code->Holds(target)) return *code;
   }
   NotCode(target, from);
+}
+
+// Where the guest's stack stands when it has gone on. The blocks of structured exception handlers
+// load the pointer themselves, from below their frame's record.
+gaddr StackBehind(const Ctx& ctx, const GuestResume& jump) {
+  constexpr uint32_t kRecord = 16, kSavedStack = 24;  // below the frame pointer
+  const bool loads_it = ctx.fs_base != 0 &&           // a 64-bit guest has no list of records
+                        Rd32(ctx.fs_base + kTebExceptionList) == jump.ebp - kRecord;
+  return loads_it ? Rd32(jump.ebp - kSavedStack) : ctx.rsp;
+}
+
+// A catch block is called by the guest's run-time library, for an exception that host code has
+// offered to it, and has the same ebp as the function whose frame it runs in. A jump behind an
+// outer try block is the function's: the call that the block is part of ends.
+bool EndsGuestCall(const Ctx& ctx, const GuestResume& jump) {
+  return StackBehind(ctx, jump) >= ctx.thread->called_at;
 }
 
 }  // namespace
@@ -120,10 +132,7 @@ void Dispatch(Ctx& ctx, gaddr target, gaddr from) {
 }
 
 void Resume(Ctx& ctx, GuestResume resume) {
-  // The caller itself runs below a Resume for this frame, which is to go on: a guest loop around an
-  // exception handler would otherwise use up the host stack.
-  if (resume.ebp == t_resumed_frame) throw resume;
-  const ScopedValue frame(t_resumed_frame, resume.ebp);
+  if (EndsGuestCall(ctx, resume)) throw resume;
   if (g_trace) {
     TraceF("  resume at %08llX in frame %08llX (from %08llX, esp %08X)\n", Printable(resume.target),
            Printable(resume.ebp), Printable(resume.from), ctx.esp);
@@ -133,7 +142,7 @@ void Resume(Ctx& ctx, GuestResume resume) {
     try {
       Dispatch(ctx, resume.target, resume.from);
     } catch (const GuestResume& next) {
-      if (next.ebp != resume.ebp) throw;
+      if (next.ebp != resume.ebp || EndsGuestCall(ctx, next)) throw;
       resume = next;
       again = true;
     }

@@ -32,7 +32,8 @@ struct GuestResume {
   uint64_t from = 0;
 };
 
-// Goes on inside the frame that the jump names; the function that claimed it returns afterwards.
+// Goes on inside the frame that the jump names; the function that claimed it returns afterwards. A
+// jump that a catch block claimed, but that belongs to the function around it, is thrown again.
 void Resume(Ctx& ctx, GuestResume resume);
 
 // Where the translation ends. `va` is the address of the instruction concerned.

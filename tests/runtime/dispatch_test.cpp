@@ -4,6 +4,7 @@
 
 #include <array>
 #include <chrono>
+#include <functional>
 #include <future>
 #include <string>
 #include <utility>
@@ -186,17 +187,14 @@ TEST(Resume, GoesOnInOneFrame) {
 }
 
 // A guest loop around an exception handler: each round ends in a jump to the next one, in the frame
-// that the round itself runs in.
+// that the round itself runs in. Without a handler of its own it leaves that to the same `Resume`.
 constexpr u32 kRound = 0x401060;
 std::vector<const void*> g_rounds;  // where the host stack was
 
-void Round(Ctx& c, lift::Frame& frame) {
-  g_rounds.push_back(__builtin_frame_address(0));
-  if (g_rounds.size() < 5) throw GuestResume{kRound, frame.ebp, 0};
-  c.esp += 4;
-}
 void f_00401060(Ctx& c) {
-  lift::RunInFrame<Round, false>(c);
+  g_rounds.push_back(__builtin_frame_address(0));
+  if (g_rounds.size() < 5) throw GuestResume{kRound, c.ebp, 0};
+  c.esp += 4;
 }
 
 TEST(Resume, DoesNotGrowTheHostStackFromRoundToRound) {
@@ -204,6 +202,83 @@ TEST(Resume, DoesNotGrowTheHostStackFromRoundToRound) {
   guest.ctx().ebp = 0x1000;
   Resume(guest.ctx(), {kRound, 0x1000, 0});
   EXPECT_EQ(g_rounds, std::vector(5, g_rounds.front()));
+}
+
+// Code of one guest function, whose frame pointer is kFrame, with the handler that a translation
+// puts around it.
+constexpr u32 kFrame = 0x1000;
+
+u32 InFrame(Ctx& c, const std::function<u32()>& code) {
+  try {
+    return code();
+  } catch (const GuestResume& jump) {
+    if (jump.ebp != kFrame) throw;
+    Resume(c, jump);
+    return c.eax;
+  }
+}
+
+// The second time round, the function runs below a `Resume` for its frame. A try block inside a
+// catch block then ends in that catch block, which returns to the guest's run-time library.
+TEST(Resume, ReturnsToWhatCalledACatchBlock) {
+  GuestProcess guest;
+  std::string steps;
+  const gaddr behind_inner = guest.Function(0, [&](Ctx&) {
+    steps += "3";
+    return 40;
+  });
+  const gaddr catch_block = guest.Function(0, [&](Ctx& c) {
+    return InFrame(c, [&]() -> u32 {
+      steps += "2";
+      throw GuestResume{behind_inner, kFrame, 0};
+    });
+  });
+  const gaddr second_round = guest.Function(0, [&](Ctx& c) {
+    return InFrame(c, [&] {
+      steps += "1";
+      const u32 result = guest.Call(catch_block);
+      steps += "4";
+      return result + 2;
+    });
+  });
+  const u32 result = InFrame(guest.ctx(), [&]() -> u32 {
+    throw GuestResume{second_round, kFrame, 0};
+  });
+  EXPECT_EQ(steps, "1234");
+  EXPECT_EQ(result, 42u);
+}
+
+// The catch block has the same frame pointer as the function that it belongs to. A jump to code
+// behind an outer try block ends it, also after it has gone on behind an inner one.
+TEST(Resume, LeavesACatchBlockForTheFunctionItself) {
+  for (const bool after_inner : {false, true}) {
+    GuestProcess guest;
+    Ctx& c = guest.ctx();
+    const u32 stack = c.esp;
+    std::string steps;
+    const gaddr behind_outer = guest.Function(0, [&](Ctx&) {
+      steps += "3";
+      return 42;
+    });
+    const auto leave = [&]() -> u32 {
+      steps += "2";
+      c.esp = stack;
+      throw GuestResume{behind_outer, kFrame, 0};
+    };
+    const gaddr behind_inner = guest.Function(0, [&](Ctx&) { return InFrame(c, leave); });
+    const gaddr catch_block = guest.Function(0, [&](Ctx&) {
+      steps += "1";
+      if (!after_inner) return InFrame(c, leave);
+      return InFrame(c, [&]() -> u32 { throw GuestResume{behind_inner, kFrame, 0}; });
+    });
+    const u32 result = InFrame(c, [&] {
+      guest.Call(catch_block);
+      steps += "X";
+      return 0;
+    });
+    EXPECT_EQ(steps, "123");
+    EXPECT_EQ(result, 42u);
+  }
 }
 
 TEST(CpuIdentity, IsAnOlderIntelProcessor) {

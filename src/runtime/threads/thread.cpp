@@ -13,6 +13,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/scoped_value.h"
 #include "platform/host_thread.h"
 #include "runtime/dispatch.h"
 #include "runtime/imports/hle.h"
@@ -251,6 +252,7 @@ uint32_t RunGuestThread(Thread& thread, gaddr entry, const uint64_t* param) {
 
 uint64_t CallGuest(Ctx& ctx, gaddr target, std::initializer_list<uint64_t> args) {
   const hle::DepthScope guest_code(0);
+  const ScopedValue called_at(ctx.thread->called_at, ctx.rsp);
   return g_proc->x64 ? CallGuest64(ctx, target, args) : CallGuest32(ctx, target, args);
 }
 

@@ -17,6 +17,7 @@ struct Thread {
   gaddr teb = 0;
   gaddr stack_lo = 0;
   gaddr stack_hi = 0;
+  gaddr called_at = ~gaddr{0};  // the stack pointer at the innermost CallGuest that is running
 };
 static_assert(offsetof(Thread, ctx) == 0);
 
