@@ -20,6 +20,24 @@
 namespace recomp {
 namespace {
 
+int g_unfinished_hooks = 0;
+
+}  // namespace
+
+// Stands in the place of a function in frames_code.s, and has work to do when that returns.
+namespace gen {
+
+void f_004BE240_lifted(Ctx&);
+void f_004BE240(Ctx& c) {
+  ++g_unfinished_hooks;
+  f_004BE240_lifted(c);
+  --g_unfinished_hooks;
+}
+
+}  // namespace gen
+
+namespace {
+
 std::string g_test_name;
 
 uint64_t hle_Say(Ctx& c) {
@@ -56,7 +74,9 @@ int RunGuest(const std::string& test) {
                         std::getenv("SDL_AUDIO_DISK_OUTPUT_FILE") ? "disk" : "dummy");
   platform::KeepGlobalsAtExit();
   hle::ConnectKernel32();
-  return static_cast<int>(RunProcess(config, exe, exe.parent_path(), ""));
+  const int result = static_cast<int>(RunProcess(config, exe, exe.parent_path(), ""));
+  if (g_unfinished_hooks != 0) std::puts("a hook did not get control back");
+  return result;
 }
 
 // As guest_test.h has it.

@@ -46,6 +46,13 @@ bool IsConditionalJump(unsigned id) {
   }
 }
 
+bool LinksExceptionRecord(const Insn& insn) {
+  if (insn.id != X86_INS_MOV && insn.id != X86_INS_POP) return false;
+  const cs_x86_op& to = insn.op(0);
+  return to.type == X86_OP_MEM && to.mem.segment == X86_REG_FS && to.mem.base == X86_REG_INVALID &&
+         to.mem.index == X86_REG_INVALID && to.mem.disp == 0;
+}
+
 }  // namespace
 
 Code::Code(const Image& image) : image_(image) {
@@ -60,6 +67,11 @@ Code::Code(const Image& image) : image_(image) {
   for (const uint32_t slot : image.relocations) {
     const uint32_t target = image.Word(slot);
     if (image.InCode(target) && !case_slots_.contains(slot)) Follow(target);
+  }
+  for (const auto& [entry, function] : functions_) {
+    for (const auto& [va, insn] : function.insns) {
+      if (LinksExceptionRecord(insn)) linking_.insert(StartOf(entry));
+    }
   }
 }
 

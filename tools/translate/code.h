@@ -47,6 +47,10 @@ class Code {
   Flow FlowOf(const Insn& insn) const;
   // Whether a jump from `function` to the address stays inside it.
   bool IsLocal(const Function& function, uint32_t target) const;
+  // Whether the guest's function, any part of it, changes the list of exception records.
+  bool LinksExceptionRecords(const Function& function) const {
+    return linking_.contains(StartOf(function.entry));
+  }
   // Whether an indirect jump goes on in a frame further up the stack: ebp was loaded for it.
   bool LeavesFrame(const Function& function, const Insn& jump) const;
   // Whether nothing of the function follows the instruction, so that its call cannot return.
@@ -62,6 +66,7 @@ class Code {
   csh capstone_ = 0;
   std::map<uint32_t, Function> functions_;
   std::set<uint32_t> case_slots_;  // words that belong to a jump table
+  std::set<uint32_t> linking_;     // functions that change the list of exception records
 };
 
 }  // namespace translate

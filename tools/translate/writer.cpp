@@ -16,12 +16,6 @@ std::string Label(uint32_t va) {
   return "L_" + Hex(va).substr(2);
 }
 
-bool LinksExceptionRecord(const Insn& insn) {
-  const cs_x86_op& to = insn.op(0);
-  return insn.id == X86_INS_MOV && to.type == X86_OP_MEM && to.mem.segment == X86_REG_FS &&
-         to.mem.base == X86_REG_INVALID && to.mem.index == X86_REG_INVALID && to.mem.disp == 0;
-}
-
 // The registers that the address of a memory operand is made of.
 uint8_t RegistersInAddress(const Insn& insn) {
   uint8_t registers = 0;
@@ -67,9 +61,11 @@ struct Lag {
 class FunctionWriter {
  public:
   FunctionWriter(const Code& code, const Function& function, std::set<uint32_t>& called)
-      : code_(code), function_(function), called_(called) {
+      : code_(code),
+        function_(function),
+        called_(called),
+        handles_jumps_(code.LinksExceptionRecords(function)) {
     for (const auto& [va, insn] : function.insns) {
-      if (LinksExceptionRecord(insn)) handles_jumps_ = true;
       if (KeepsCarriedFlags(insn)) keeps_carried_flags_ = true;
     }
     for (const auto& [va, insn] : function.insns) steps_[va] = Translate(insn);
@@ -94,11 +90,11 @@ class FunctionWriter {
   const Code& code_;
   const Function& function_;
   std::set<uint32_t>& called_;
+  const bool handles_jumps_;  // guest jumps may end in this function's frame
   std::map<uint32_t, Step> steps_;
   std::set<uint32_t> labels_;
   std::vector<uint32_t> raises_;
   bool keeps_carried_flags_ = false;
-  bool handles_jumps_ = false;  // guest jumps may end in this function's frame
 };
 
 std::string FunctionWriter::Reload() const {
@@ -320,7 +316,8 @@ std::string FunctionWriter::Complete(const Lag& lag) const {
 void FunctionWriter::Write(std::ostream& out, const std::string& name) {
   const std::map<uint32_t, Lag> lags = Lags();
   if (handles_jumps_) {
-    out << "[[gnu::noinline]] static void body_" << name << "(Ctx& c, Frame& frame) {\n";
+    out << "[[gnu::noinline]] static void body_" << name
+        << "(Ctx& c, [[maybe_unused]] Frame& frame) {\n";
   } else {
     out << "void " << name << "(Ctx& c) {\n";
   }
