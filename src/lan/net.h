@@ -57,6 +57,8 @@ struct net_events {
   void (*receive)(uint32_t from, uint32_t to, ByteView data) = nullptr;
   void (*session_lost)() = nullptr;  // the players stay in the table until net_close
   void (*session_changed)(const net_session&) = nullptr;
+  // Not an event: whether there is room for more of them. Without it a poll reads nothing.
+  bool (*has_room)() = nullptr;
 };
 void net_set_events(const net_events& events);
 

@@ -116,11 +116,11 @@ void ReadFrames(int conn) {
   }
 }
 
-void Service(int conn) {
+void Service(int conn, bool reads) {
   auto& slot = g_net.conns[conn];
   slot->flush_output();
   try {
-    if (!slot->failed()) ReadFrames(conn);
+    if (reads && !slot->failed()) ReadFrames(conn);
   } catch (const std::bad_alloc&) {
     if (slot) slot->Fail();  // its frames ask for more memory than there is
   }
@@ -196,8 +196,10 @@ void net_poll() {
     AnswerQueries();
     AcceptNewcomers();
   }
+  // Asked once, or the first connection could take all the room from the others.
+  const bool reads = !g_events.has_room || g_events.has_room();
   for (int conn = 0; conn < kMaxConnections; ++conn) {
-    if (g_net.conns[conn]) Service(conn);
+    if (g_net.conns[conn]) Service(conn, reads);
   }
 }
 

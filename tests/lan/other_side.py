@@ -265,6 +265,23 @@ def game_passer_by():
     link.expect(frame(PLAYER_ID, u32(257)))
 
 
+COME_AND_GO = record(PLAYER_NEW, 300, 0, b"", b"", b"") + frame(PLAYER_GONE, u32(300))
+
+
+def game_host_of_passers_by():
+    link = Host(SESSION_THERE).accept()
+    link.send(COME_AND_GO * 3, frame(WELCOME))
+    same(link.read()[0], CREATE_REQ)
+    link.send(frame(PLAYER_ID, u32(257)))
+    link.expect_end()
+
+
+def game_host_that_never_welcomes():
+    link = Host(SESSION_THERE).accept()
+    while True:
+        link.send(COME_AND_GO * 10000)
+
+
 def game_host():
     def answers(session):
         other = session._replace(instance=b"O" * 16, app=b"O" * 16, port=0)

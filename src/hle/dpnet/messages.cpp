@@ -21,6 +21,8 @@ using lan::net_player;
 constexpr uint32_t kAttachmentOffset = 64;
 constexpr size_t kBlockBaseSize = 1088;
 
+constexpr size_t kMaxQueueBytes = 32 << 20;
+
 void ev_player_new(const net_player& player, bool existing) {
   if (lan::net_is_host() && !existing) {
     const ByteView data = peer_data(player.data).connect;
@@ -51,30 +53,54 @@ void ev_session_changed(const lan::net_session&) {
   post({kApplicationDesc});
 }
 
+// Connect polls for seconds without a delivery.
+bool QueueHasRoom() {
+  return Peer().queue_bytes < kMaxQueueBytes;
+}
+
 uint32_t ContextOf(uint32_t id, uint32_t when_gone = 0) {
   const net_player* const player = lan::net_player_by_id(id);
   return player ? player->context : when_gone;
 }
 
-bool IsAboutPlayer(const dmsg& message, uint32_t id) {
-  const MessageType type = message.type;
-  return message.subject == id &&
-         (type == kCreatePlayer || type == kDestroyPlayer || type == kPeerInfo || type == kReceive);
-}
-
-// A player may be gone before the game has heard of it. The messages that still wait then carry the
-// context, or the game would be told to destroy a player whose record it does not get back.
 void StoreContext(uint32_t id, uint32_t context) {
   if (net_player* const player = lan::net_player_by_id(id)) player->context = context;
-  for (dmsg& message : Peer().queue) {
-    if (IsAboutPlayer(message, id)) message.context = context;
-  }
+  Peer().answers[id] = context;
 }
 
 void TurnDown(uint32_t id, uint32_t result) {
   WarnF("[dpnet] the game turned down player %#x (0x%08x)\n", id, result);
   lan::net_destroy_player(id);
-  std::erase_if(Peer().queue, [id](const dmsg& message) { return IsAboutPlayer(message, id); });
+  Peer().answers[id] = std::nullopt;
+}
+
+// A player may be gone before the game has heard of it. Its messages then carry the context, or the
+// game would be told to destroy a player whose record it does not get back. False when the game has
+// turned the player down, and is to hear no more of it.
+bool TakeAnswer(dmsg& message) {
+  const MessageType type = message.type;
+  if (type != kCreatePlayer && type != kDestroyPlayer && type != kPeerInfo && type != kReceive) {
+    return true;
+  }
+  auto& answers = Peer().answers;
+  const auto found = answers.find(message.subject);
+  if (found == answers.end()) return true;
+  const std::optional<uint32_t> context = found->second;
+  message.context = context.value_or(0);
+  if (type == kDestroyPlayer) answers.erase(found);  // another may get the same id
+  return context.has_value();
+}
+
+size_t SizeInQueue(const dmsg& message) {
+  return sizeof message + message.data.size();
+}
+
+dmsg TakeFirst() {
+  PeerState& peer = Peer();
+  dmsg message = std::move(peer.queue.front());
+  peer.queue.pop_front();
+  peer.queue_bytes -= SizeInQueue(message);
+  return message;
 }
 
 // One message on its way through the game's handler.
@@ -214,6 +240,7 @@ void deliver_one(Ctx& ctx, const dmsg& message) {
 }  // namespace
 
 void post(dmsg message) {
+  Peer().queue_bytes += SizeInQueue(message);
   Peer().queue.push_back(std::move(message));
 }
 
@@ -232,7 +259,7 @@ void PostSessionEnd(uint32_t result) {
 
 void ListenToTransport() {
   lan::net_set_events({ev_player_new, ev_player_gone, ev_player_data, ev_receive, ev_session_lost,
-                       ev_session_changed});
+                       ev_session_changed, QueueHasRoom});
 }
 
 void deliver(Ctx& ctx) {
@@ -241,10 +268,10 @@ void deliver(Ctx& ctx) {
   const ScopedValue delivering(peer.delivering, true);
   // The handler is tested each time, because it may call Close.
   while (peer.handler != 0 && !peer.queue.empty()) {
-    const dmsg message = std::move(peer.queue.front());
-    peer.queue.pop_front();
-    deliver_one(ctx, message);
+    dmsg message = TakeFirst();
+    if (TakeAnswer(message)) deliver_one(ctx, message);
   }
+  if (peer.queue.empty()) peer.answers.clear();
 }
 
 std::string TraceBytes(ByteView data) {

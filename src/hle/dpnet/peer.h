@@ -4,6 +4,8 @@
 
 #include <cstdint>
 #include <deque>
+#include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -42,7 +44,11 @@ struct PeerState {
   uint32_t handler = 0;  // the game's function for messages
   uint32_t user = 0;     // its first argument
   std::deque<dmsg> queue;
+  size_t queue_bytes = 0;
   bool delivering = false;
+  // What the game has attached to the players in the messages that still wait; nothing for one that
+  // it has turned down.
+  std::map<uint32_t, std::optional<uint32_t>> answers;
 
   // This machine's player.
   uint32_t local = 0;

@@ -70,6 +70,14 @@ class DirectPlay : public testing::Test, protected Game {
     ASSERT_THAT(std::exchange(heard_, {}), ElementsAre("7: c 100 aa"));
   }
 
+  // Connect asks only once, and the other side may still be starting.
+  void AwaitHost(uint32_t address = 0) {
+    Peer(kEnumHosts, 0, address, 0, 0, 0, -1, 20, 0, 0, 0, 0);
+    Heard(1);
+    Peer(kCancelAsyncOperation, 0, 0);
+    Heard();
+  }
+
   PrivateLan lan_;
   std::vector<std::string> heard_;
   Handler react_;
@@ -188,6 +196,27 @@ TEST_F(DirectPlay, JoinerFindsItsHostAndIsRemovedByIt) {
   EXPECT_EQ(host.Wait(), 0);
 }
 
+TEST_F(DirectPlay, EachOfManyPassersByIsDestroyedWithItsContext) {
+  const OtherSide host("game_host_of_passers_by");
+  AwaitHost();
+  react_ = [this](MessageId id, uint32_t m) {
+    if (id == kCreatePlayer) Wr32(m + 8, 0x70 + static_cast<uint32_t>(heard_.size()));
+    return 0;
+  };
+  EXPECT_EQ(Connect(Description(), 0, 0, kSync), 0u);
+  EXPECT_THAT(heard_,
+              ElementsAre("7: c 12c 0", "9: 10 12c 71 2", "7: c 12c 0", "9: 10 12c 73 2",
+                          "7: c 12c 0", "9: 10 12c 75 2", "7: c 101 bb", "5: 18 4002 cc 0 0 0"));
+}
+
+TEST_F(DirectPlay, HostThatFloodsInsteadOfWelcomingFillsNoEndlessQueue) {
+  constexpr size_t kMoreThanMayWait = 300'000;
+  const OtherSide host("game_host_that_never_welcomes");
+  AwaitHost();
+  EXPECT_EQ(Connect(Description(), 0, 0, kSync), 0x80158400);
+  EXPECT_LT(heard_.size(), kMoreThanMayWait);
+}
+
 TEST_F(DirectPlay, TwoGamesMeetByHostNameAndOneDies) {
   const pid_t host = ::fork();
   if (host == 0) {
@@ -201,10 +230,7 @@ TEST_F(DirectPlay, TwoGamesMeetByHostNameAndOneDies) {
   }
   const uint32_t address = NewAddress();
   Call("dpnet.dll", "IDirectPlay8Address::BuildFromURLA", address, "hostname=localhost");
-  Peer(kEnumHosts, 0, address, 0, 0, 0, -1, 20, 0, 0, 0, 0);
-  Heard(1);
-  Peer(kCancelAsyncOperation, 0, 0);
-  Heard();
+  AwaitHost(address);
   ASSERT_EQ(Connect(Description(), address, 0, kSync), 0u);
   EXPECT_EQ(std::exchange(heard_, {}).size(), 3u);
   Send(0, "ping", kSync | 0x20);
