@@ -1,5 +1,6 @@
 #include "lan/connection.h"
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <new>
@@ -13,7 +14,6 @@ namespace {
 using platform::SocketError;
 
 constexpr size_t kPieceSize = 64 << 10;
-constexpr std::chrono::seconds kKeepAliveLimit(60);
 
 }  // namespace
 
@@ -43,7 +43,7 @@ size_t FrameReader::NextSize() const {
 Connection::Connection(platform::Socket socket) : socket_(std::move(socket)) {
   socket_.SetNonBlocking(true);
   socket_.SendWithoutDelay();
-  socket_.KeepAlive(kKeepAliveLimit);
+  socket_.KeepAlive(std::chrono::seconds(g_settings.silence_s));
 }
 
 void Connection::send_frame(FrameType type, ByteView payload, int source) {
@@ -84,9 +84,13 @@ void Connection::Queue(FrameType type, ByteView payload) {
 
 void Connection::flush_output() {
   while (!out_.empty()) {
-    const platform::Transfer sent = socket_.Send(ByteView(out_.front()).subspan(out_offset_));
+    if (peer_room_ == 0) peer_room_ = socket_.PeerRoom();
+    if (peer_room_ == 0) return;
+    const ByteView rest = ByteView(out_.front()).subspan(out_offset_);
+    const platform::Transfer sent = socket_.Send(rest.first(std::min(rest.size(), peer_room_)));
     if (sent.error == SocketError::kWsaEWouldBlock) return;
     if (sent.size == 0) return Fail();
+    peer_room_ -= sent.size;
     out_size_ -= sent.size;
     out_offset_ += sent.size;
     if (out_offset_ == out_.front().size()) {
@@ -95,6 +99,11 @@ void Connection::flush_output() {
     }
   }
   backlog_ = {};
+}
+
+void Connection::HandOver() {
+  peer_room_ = SIZE_MAX;
+  flush_output();
 }
 
 bool Connection::Receive() {

@@ -47,7 +47,11 @@ class Connection {
 
   // `source` is the connection on whose behalf the host sends it.
   void send_frame(FrameType type, ByteView payload, int source = kNoConnection);
+  // What the other machine has no room for stays here. The system would take a machine that is full
+  // for one that is gone, if it had more to send to it.
   void flush_output();
+  // Before the end: the system still sends what it has been given.
+  void HandOver();
 
   // Whether a frame of that size has to wait at its source until this queue is empty. A full queue
   // ends its connection, so without this a fast sender could throw a slow reader out. A reader that
@@ -72,6 +76,7 @@ class Connection {
   std::deque<Bytes> out_;  // in pieces, so that a long queue is never moved
   size_t out_offset_ = 0;  // what is sent of the first piece
   size_t out_size_ = 0;    // what is not sent yet
+  size_t peer_room_ = 0;   // what the other machine surely has room for
   bool failed_ = false;
 
   // Since the queue was last empty.

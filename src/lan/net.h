@@ -66,6 +66,8 @@ struct net_settings {
   uint16_t discovery_port = 47624;  // the same in every build; only tests choose another
   // Any address beyond the default route. Nothing is ever sent to it.
   platform::SocketAddress route_probe{.ip = {198, 51, 100, 1}, .port = 53};
+  // After how long without a sign of life a machine is taken to be gone.
+  uint32_t silence_s = 60;
   // How long the host lets a joiner that sends much wait for one that reads slowly.
   uint32_t slow_reader_ms = 10'000;
 };

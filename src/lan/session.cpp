@@ -204,6 +204,9 @@ void net_poll() {
 }
 
 void net_close() {
+  for (auto& conn : g_net.conns) {
+    if (conn) conn->HandOver();
+  }
   g_net = {};
 }
 

@@ -97,7 +97,8 @@ class Socket {
   void AllowBroadcast();
   void AllowAddressReuse();
   void SendWithoutDelay();
-  // The connection fails about this long after the other machine has vanished without a word.
+  // The connection fails about this long after the other machine has vanished without a word. It
+  // also fails when the other end reads nothing for that long and was sent more than PeerRoom().
   void KeepAlive(std::chrono::seconds limit);
 
   SocketError Bind(const SocketAddress& address);
@@ -114,6 +115,8 @@ class Socket {
   // A datagram that is longer than the buffer fills it, and fails with kWsaEMsgSize.
   Transfer Receive(std::span<uint8_t> buffer, TransferFlags flags = {});
   SocketError BytesReadable(uint32_t& count) const;
+  // What the other end of a stream still has room for, beside all that it has been sent.
+  size_t PeerRoom() const;
 
  private:
   int fd_ = -1;

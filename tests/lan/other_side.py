@@ -1,5 +1,6 @@
 """Plays the role that the command line names against the test that started it."""
 
+import ctypes
 import socket
 import struct
 import sys
@@ -100,6 +101,42 @@ def one_never_reads():
         same(len(got[1]), 8 + (1 << 20))
         reader.send(data(258, 256, b"more"))
     same(got, (PLAYER_GONE, u32(deaf_id)))
+
+
+def pausing_reader():
+    """Its game stands still for much longer than a machine may be silent. Then it wants all."""
+    reader, reader_id = join(b"Reader")
+    reader.send(data(reader_id, 256, b"pausing"))
+    time.sleep(5)
+    reader.expect(data(256, reader_id, bytes(10 << 20)))
+
+
+def vanish(link):
+    """From now on its machine takes no packet any more, and so answers none."""
+    nothing = ctypes.create_string_buffer(struct.pack("HBBI", 6, 0, 0, 0))
+    attach_filter = 26
+    link.sock.setsockopt(socket.SOL_SOCKET, attach_filter, struct.pack("HP", 1, ctypes.addressof(nothing)))
+
+
+def vanishing_machines():
+    """One has a full window, one is sent something later, and one nothing at all."""
+    links = [join(name) for name in (b"Full", b"Sent to", b"Idle")]
+    witness, own_id = join(b"Witness")
+    witness.send(data(own_id, 256, b"fill the first"))
+    witness.expect(data(256, own_id, b"filled"))
+    time.sleep(1)
+    for link, _ in links:
+        vanish(link)
+    witness.send(data(own_id, 256, b"all are gone"))
+    same({witness.read() for _ in links}, {(PLAYER_GONE, u32(link_id)) for _, link_id in links})
+
+
+def late_listener():
+    link, own_id = join(b"Listener")
+    link.send(data(own_id, 256, b"end it"))
+    time.sleep(0.5)
+    link.expect(data(256, own_id, bytes(500_000)))
+    link.expect_end()
 
 
 def silent_crowd():

@@ -129,6 +129,36 @@ TEST_F(Transport, PeerThatNeverReadsLosesItsConnectionWhenItsQueueIsFull) {
   EXPECT_TRUE(others.Succeeds(net_poll));
 }
 
+TEST_F(Transport, PeerThatReadsNothingStaysWhileItsMachineAnswers) {
+  g_settings.silence_s = 1;
+  Host();
+  OtherSide others("pausing_reader");
+  ASSERT_TRUE(PollUntil("257>256 pausing"));
+  net_send(256, 257, Bytes(10 << 20));
+  EXPECT_TRUE(others.Succeeds(net_poll));
+}
+
+TEST_F(Transport, MachineThatVanishesIsNoticedWhateverWaitsForIt) {
+  g_settings.silence_s = 1;
+  Host();
+  OtherSide others("vanishing_machines");
+  ASSERT_TRUE(PollUntil("260>256 fill the first"));
+  net_send(256, 257, Bytes(10 << 20));
+  net_send(256, 260, Data("filled"));
+  ASSERT_TRUE(PollUntil("260>256 all are gone"));
+  net_send(256, 258, Data("anybody?"));
+  EXPECT_TRUE(others.Succeeds(net_poll));
+}
+
+TEST_F(Transport, WhatWasSentBeforeTheEndStillArrives) {
+  Host();
+  OtherSide others("late_listener");
+  ASSERT_TRUE(PollUntil("257>256 end it"));
+  net_send(256, 257, Bytes(500'000));
+  net_close();
+  EXPECT_EQ(others.Wait(), 0);
+}
+
 TEST_F(Transport, ConnectionWithoutAPlayerMakesRoomForANewcomer) {
   Host();
   EXPECT_TRUE(OtherSide("silent_crowd").Succeeds(net_poll));

@@ -2,10 +2,10 @@
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
+#include <linux/tcp.h>  // its tcp_info knows the window, which the C library's does not
 #include <net/if.h>
 #include <netdb.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
@@ -262,6 +262,16 @@ Transfer Socket::Receive(std::span<uint8_t> buffer, TransferFlags flags) {
   if (size < 0) return {.error = WsaError(errno)};
   return {static_cast<size_t>(size), message.msg_flags & MSG_TRUNC ? kWsaEMsgSize : kNone,
           FromHost(sender.any)};
+}
+
+size_t Socket::PeerRoom() const {
+  // In this order: what arrives in between then only makes the answer too small.
+  int under_way = 0;
+  ::ioctl(fd_, TIOCOUTQ, &under_way);
+  tcp_info info{.tcpi_snd_wnd = UINT32_MAX};  // stays so where the system does not tell
+  socklen_t size = sizeof info;
+  ::getsockopt(fd_, IPPROTO_TCP, TCP_INFO, &info, &size);
+  return static_cast<size_t>(std::max<int64_t>(0, int64_t{info.tcpi_snd_wnd} - under_way));
 }
 
 SocketError Socket::BytesReadable(uint32_t& count) const {
