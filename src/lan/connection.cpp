@@ -14,6 +14,7 @@ namespace {
 using platform::SocketError;
 
 constexpr size_t kPieceSize = 64 << 10;
+constexpr uint64_t kPausesPerWait = 20;  // a reader that takes nothing for longer stands still
 
 }  // namespace
 
@@ -66,10 +67,25 @@ bool Connection::HasRoomFor(ByteView payload) const {
   return behind_first + payload.size() <= kFairShare * kMaxConnections;
 }
 
-bool Connection::HoldsUp(int source, size_t size) {
-  if (out_.empty() || backlog_.bytes_from[source] + size <= kFairShare) return false;
-  if (!backlog_.holds_up_since) backlog_.holds_up_since = net_ms();
-  return net_ms() - *backlog_.holds_up_since < g_settings.slow_reader_ms;
+Connection::Lag Connection::LagBehind(int source, size_t size) {
+  if (out_.empty() || backlog_.bytes_from[source] + size <= kFairShare) return Lag::kNone;
+  const uint64_t patience = g_settings.slow_reader_ms;
+  const uint64_t now = net_ms();
+  if (!backlog_.lags_since) backlog_.lags_since = now;
+  if (now - *backlog_.lags_since >= patience) return Lag::kForTooLong;
+  return now - backlog_.last_taken < patience / kPausesPerWait ? Lag::kReads : Lag::kStandsStill;
+}
+
+bool Connection::WaitsFor(Lag lag) {
+  if (lag == Lag::kNone && !waits_since_) return false;
+  const uint64_t patience = g_settings.slow_reader_ms;
+  const uint64_t now = net_ms();
+  const uint64_t waited = now - waits_since_.value_or(now);
+  if (lag == Lag::kNone && waited < patience) waits_since_.reset();  // all have caught up in time
+  if (lag <= Lag::kForTooLong) return false;
+  // After a wait in vain, as much time passes before the next.
+  if (!waits_since_ || waited >= 2 * patience) waits_since_ = now;
+  return lag == Lag::kReads || now - *waits_since_ < patience;
 }
 
 void Connection::Queue(FrameType type, ByteView payload) {
@@ -83,6 +99,16 @@ void Connection::Queue(FrameType type, ByteView payload) {
 }
 
 void Connection::flush_output() {
+  const size_t waiting = out_size_;
+  SendQueue();
+  if (out_.empty()) {
+    backlog_ = {};
+  } else if (out_size_ < waiting) {
+    backlog_.last_taken = net_ms();
+  }
+}
+
+void Connection::SendQueue() {
   while (!out_.empty()) {
     if (peer_room_ == 0) peer_room_ = socket_.PeerRoom();
     if (peer_room_ == 0) return;
@@ -98,7 +124,6 @@ void Connection::flush_output() {
       out_offset_ = 0;
     }
   }
-  backlog_ = {};
 }
 
 void Connection::HandOver() {

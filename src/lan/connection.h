@@ -53,10 +53,14 @@ class Connection {
   // Before the end: the system still sends what it has been given.
   void HandOver();
 
-  // Whether a frame of that size has to wait at its source until this queue is empty. A full queue
-  // ends its connection, so without this a fast sender could throw a slow reader out. A reader that
-  // takes too long holds up nobody any more.
-  bool HoldsUp(int source, size_t size);
+  // A full queue ends its connection, so without a limit a fast sender could throw a slow reader
+  // out. A frame beyond its source's share of this queue is a reason to let the source wait until
+  // the queue is empty. The better reasons come last.
+  enum class Lag { kNone, kForTooLong, kStandsStill, kReads };
+  Lag LagBehind(int source, size_t size);
+  // Asked of the source, with the best reason that it has. All readers that stand still get one
+  // wait together; after that it waits only for those that read.
+  bool WaitsFor(Lag lag);
 
   // Reads once into `in`; false when nothing came.
   bool Receive();
@@ -71,6 +75,7 @@ class Connection {
  private:
   bool HasRoomFor(ByteView payload) const;
   void Queue(FrameType type, ByteView payload);
+  void SendQueue();
 
   platform::Socket socket_;
   std::deque<Bytes> out_;  // in pieces, so that a long queue is never moved
@@ -82,8 +87,11 @@ class Connection {
   // Since the queue was last empty.
   struct Backlog {
     std::array<size_t, kMaxConnections> bytes_from{};
-    std::optional<uint64_t> holds_up_since;
+    std::optional<uint64_t> lags_since;
+    uint64_t last_taken = 0;
   } backlog_;
+
+  std::optional<uint64_t> waits_since_;  // or has waited, for nothing
 };
 
 }  // namespace recomp::lan

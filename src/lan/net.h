@@ -68,7 +68,7 @@ struct net_settings {
   platform::SocketAddress route_probe{.ip = {198, 51, 100, 1}, .port = 53};
   // After how long without a sign of life a machine is taken to be gone.
   uint32_t silence_s = 60;
-  // How long the host lets a joiner that sends much wait for one that reads slowly.
+  // How long the host lets a joiner that sends much wait for those that read slowly.
   uint32_t slow_reader_ms = 10'000;
 };
 inline constinit net_settings g_settings;

@@ -1,4 +1,5 @@
 // A session from its start to its end, and the polling of its connections.
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <new>
@@ -89,12 +90,15 @@ void drop_conn(int conn) {
 }
 
 bool WaitsForSlowReader(int conn) {
-  const size_t size = g_net.conns[conn]->in.NextSize();
-  for (int other = 0; size != 0 && other < kMaxConnections; ++other) {
+  Connection& sender = *g_net.conns[conn];
+  const size_t size = sender.in.NextSize();
+  if (size == 0) return false;
+  auto lag = Connection::Lag::kNone;
+  for (int other = 0; other < kMaxConnections; ++other) {
     auto& reader = g_net.conns[other];
-    if (other != conn && reader && reader->HoldsUp(conn, size)) return true;
+    if (other != conn && reader) lag = std::max(lag, reader->LagBehind(conn, size));
   }
-  return false;
+  return sender.WaitsFor(lag);
 }
 
 // False when nothing more is to be read from the connection now.

@@ -208,6 +208,28 @@ def flooded_deaf():
     sender.expect(frame(PLAYER_GONE, u32(deaf_id)))
 
 
+def crowd_that_stalls(to_all):
+    """Ten read nothing, and get more than their share. How long does that silence the sender?"""
+    healthy, healthy_id = join(b"Healthy")
+    stalled = [join(b"Stalled") for _ in range(10)]
+    sender, sender_id = join(b"Sender")
+    flood = [data(sender_id, target, bytes(1 << 20)) for target in ([0] if to_all else [player_id for _, player_id in stalled]) for _ in range(3)]
+    start = time.monotonic()
+    threading.Thread(target=sender.send, args=(*flood, data(sender_id, healthy_id, b"heard")), daemon=True).start()
+    while healthy.read() != (DATA, u32(sender_id, healthy_id) + b"heard"):
+        pass
+    waited = time.monotonic() - start
+    assert waited < 10, f"{waited} s"
+
+
+def crowd_that_stalls_together():
+    crowd_that_stalls(True)
+
+
+def crowd_that_stalls_one_by_one():
+    crowd_that_stalls(False)
+
+
 def longest_frame():
     sender, sender_id = join(b"Sender")
     receiver, receiver_id = join(b"Receiver")

@@ -186,6 +186,14 @@ TEST_F(Transport, SenderDoesNotWaitForEverForAPeerThatNeverReads) {
   EXPECT_TRUE(OtherSide("flooded_deaf").Succeeds(net_poll));
 }
 
+TEST_F(Transport, SenderWaitsOnceForAllThatStall) {
+  g_settings.slow_reader_ms = 2000;
+  for (const char* role : {"crowd_that_stalls_together", "crowd_that_stalls_one_by_one"}) {
+    Host();
+    EXPECT_TRUE(OtherSide(role).Succeeds(net_poll)) << role;
+  }
+}
+
 TEST_F(Transport, QueryIsAnsweredInThePollThatFindsItBehindRubbish) {
   Host();
   platform::Socket asker;
