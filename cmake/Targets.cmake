@@ -1,11 +1,13 @@
-# kestrune_folder([REGISTERS] [USES FOLDERS...] [LIBS ...]): the library kestrune_NAME of all sources in
-# and below the current folder, src/NAME. It may include the folders that it USES and no others, which
-# the test Tree.FoldersIncludeOnlyWhatTheyUse checks.
+# kestrune_folder([REGISTERS] [LAYERS FOLDERS...] [USES FOLDERS...] [LIBS ...]): the library
+# kestrune_NAME of all sources in and below the current folder, src/NAME. It may include the folders that
+# it USES and no others, which the test Tree.FoldersIncludeOnlyWhatTheyUse checks.
+# LAYERS: the folders in it from the ground up. Each may include only those before it, and the files
+# beside them, which include none of them.
 # REGISTERS: its units announce themselves through static objects. From an archive the linker would
 # silently drop those that nobody asks for by name, so whoever uses the folder gets all of them.
 # `folder` names the target that compiles, for whatever else it needs.
 function(kestrune_folder)
-  cmake_parse_arguments(arg "REGISTERS" "" "USES;LIBS" ${ARGN})
+  cmake_parse_arguments(arg "REGISTERS" "" "LAYERS;USES;LIBS" ${ARGN})
   cmake_path(GET CMAKE_CURRENT_SOURCE_DIR FILENAME name)
   set(library kestrune_${name})
   file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
@@ -18,8 +20,8 @@ function(kestrune_folder)
     set(compiled ${library})
     add_library(${compiled} STATIC ${sources})
   endif()
-  string(REPLACE ";" "," uses "${arg_USES}")
-  set_property(GLOBAL APPEND PROPERTY KESTRUNE_FOLDERS ${name}=${uses})
+  string(REPLACE ";" "," rules "${name}=${arg_USES}=${arg_LAYERS}")
+  set_property(GLOBAL APPEND PROPERTY KESTRUNE_FOLDERS ${rules})
   list(TRANSFORM arg_USES PREPEND kestrune_)
   target_link_libraries(${compiled} PUBLIC ${arg_USES} ${arg_LIBS})
   set(folder ${compiled} PARENT_SCOPE)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -9,6 +10,7 @@
 #include "hooks/map_list.h"
 #include "hooks/screen.h"
 #include "hooks/windows.h"
+#include "port/input/app_input.h"
 #include "port/map_screens/map_screens.h"
 #include "port/menu/menu.h"
 #include "runtime/process/log.h"
@@ -94,6 +96,8 @@ void ShowRandomMaps(Ctx& c, uint32_t dialog) {
     MapFolder(dialog, folder);
     selected = SelectedMap(dialog);
   }
+  static std::once_flag hooked;
+  std::call_once(hooked, qv::InstallAppInput);
   std::string open;
   const bool written =
       qv::RandomMapPass(dialog != 0, r.left, r.top, r.right, r.bottom, folder, selected, &open);

@@ -15,11 +15,4 @@ void SetMenuInputHook(bool (*hook)(const SDL_Event&));
 // The chain itself. True when the event was taken.
 bool OnAppInput(const SDL_Event& event);
 
-// The pixel of the game's frame that a motion points at; -1, -1 before a frame has been shown. A
-// button acts where the last motion was, whatever its own event says.
-struct FramePoint {
-  int x = -1, y = -1;
-};
-FramePoint ToFrame(const SDL_MouseMotionEvent& motion);
-
 }  // namespace qv

@@ -10,10 +10,10 @@
 #include <string>
 
 #include "port/game_art/loader.h"
-#include "port/input/app_input.h"
 #include "port/map_screens/job.h"
 #include "port/map_screens/list_buttons.h"
 #include "port/map_screens/panel.h"
+#include "port/ui/view.h"
 
 namespace qv {
 

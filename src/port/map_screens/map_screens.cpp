@@ -18,8 +18,6 @@ std::mutex g_mu;
 
 bool RandomMapPass(bool shown, int l, int t, int r, int b, const std::string& folder,
                    const std::string& selected, std::string* open) {
-  static std::once_flag hooked;
-  std::call_once(hooked, InstallAppInput);
   static std::optional<MapScreens::Dialog> dialog;  // its texts keep their room
   if (shown) {
     if (!dialog) dialog.emplace();

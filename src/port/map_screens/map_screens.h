@@ -6,7 +6,7 @@
 
 #include <string>
 
-#include "port/input/app_input.h"
+#include "port/ui/view.h"
 
 namespace qv {
 

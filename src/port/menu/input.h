@@ -9,7 +9,7 @@
 #include <optional>
 
 #include "gfx/geometry.h"
-#include "port/input/app_input.h"
+#include "port/ui/view.h"
 
 namespace qv::menu {
 

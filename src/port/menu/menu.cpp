@@ -21,6 +21,7 @@
 #include "port/build_settings.h"
 #include "port/game/wake.h"
 #include "port/game_art/game_art.h"
+#include "port/input/app_input.h"
 #include "port/language/language_in_use.h"
 #include "port/menu/host.h"
 #include "port/menu/input.h"

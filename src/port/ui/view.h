@@ -1,6 +1,8 @@
 // Where the game's frame lies in the window, for screens that are placed by it.
 #pragma once
 
+#include <SDL3/SDL_events.h>
+
 #include <cstdint>
 
 #include "gfx/present_state.h"
@@ -19,5 +21,12 @@ inline void FrameToView(int32_t x, int32_t y, float w, float h, float* vx, float
   *vx = static_cast<float>(x) * (frame.r - frame.l) / static_cast<float>(last.src_w) + frame.l;
   *vy = static_cast<float>(y) * (frame.b - frame.t) / static_cast<float>(last.src_h) + frame.t;
 }
+
+// The pixel of the game's frame that a motion points at; -1, -1 before a frame has been shown. A
+// button acts where the last motion was, whatever its own event says.
+struct FramePoint {
+  int x = -1, y = -1;
+};
+FramePoint ToFrame(const SDL_MouseMotionEvent& motion);
 
 }  // namespace qv

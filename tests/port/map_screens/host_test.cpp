@@ -14,6 +14,7 @@
 #include "hle/user32/made_up_events.h"
 #include "platform/files.h"
 #include "port/game/wake.h"
+#include "port/input/app_input.h"
 #include "port/map_screens/map_screens.h"
 #include "port/worker.h"
 #include "random_map/storage.h"
