@@ -55,11 +55,10 @@ bool IsDriveQualified(const std::string& path) {
   return path.size() >= 2 && path[1] == ':';
 }
 
-// Where a guest path lies: in the install folder, or on a drive.
+// Where a guest path lies: in the install folder, or in the data folder's copy of drive C:.
 struct Place {
   bool in_install = false;
-  std::vector<std::string> components;  // behind the install folder, or behind the drive's root
-  std::string drive_folder;             // the host folder of the drive
+  std::vector<std::string> components;  // behind that folder
 };
 
 Place PlaceOf(const std::string& guest_path) {
@@ -67,11 +66,14 @@ Place PlaceOf(const std::string& guest_path) {
   const std::string install = GuestGameDir();
   if (ascii::EqualNoCase(std::string_view(path).substr(0, install.size()), install) &&
       (path.size() == install.size() || path[install.size()] == '\\')) {
-    return {true, Components(std::string_view(path).substr(install.size())), {}};
+    return {true, Components(std::string_view(path).substr(install.size()))};
   }
-  std::string drive = UserDataRoot();
-  if (path[0] != 'C') drive += "/drive_" + win32::AnsiToUtf8(std::string(1, ascii::Lower(path[0])));
-  return {false, Components(std::string_view(path).substr(kDriveRoot)), drive};
+  std::vector<std::string> components = Components(std::string_view(path).substr(kDriveRoot));
+  // Each other drive is a folder of drive C:.
+  if (path[0] != 'C') {
+    components.insert(components.begin(), std::string("drive_") + ascii::Lower(path[0]));
+  }
+  return {false, components};
 }
 
 bool Exists(const std::string& path) {
@@ -147,7 +149,7 @@ std::string HostPath(const std::string& guest_path, PathAccess access) {
 std::string HostPath(const std::string& guest_path, PathAccess access, std::error_code& error) {
   error.clear();
   const Place place = PlaceOf(guest_path);
-  if (!place.in_install) return Resolve(place.drive_folder, place.components);
+  if (!place.in_install) return Resolve(UserDataRoot(), place.components);
   std::string overlay = Resolve(OverlayRoot(), place.components);
   if (access == PathAccess::kRead) {
     return Exists(overlay) ? overlay : ResolveReadOnly(place.components);
@@ -171,7 +173,7 @@ std::string HostPath(const std::string& guest_path, PathAccess access, std::erro
 
 std::vector<std::string> HostDirs(const std::string& guest_folder) {
   const Place place = PlaceOf(guest_folder);
-  if (!place.in_install) return {Resolve(place.drive_folder, place.components)};
+  if (!place.in_install) return {Resolve(UserDataRoot(), place.components)};
   std::vector<std::string> folders{Resolve(OverlayRoot(), place.components)};
   if (!g_translation.empty()) folders.push_back(Resolve(g_translation, place.components));
   folders.push_back(Resolve(g_proc->game_dir, place.components));
@@ -255,8 +257,9 @@ const Registrar r_GetLongPathNameA("kernel32.dll", "GetLongPathNameA", 3, hle_Ge
 uint64_t hle_GetTempPathA(Ctx& c) {
   const uint32_t size = Arg32(c, 0);
   const gaddr buffer = Arg(c, 1);
-  MakeDirs(UserDataRoot() + "/TEMP");
-  return CopyOut(buffer, size, R"(C:\TEMP\)");
+  const std::string folder = R"(C:\TEMP\)";
+  MakeDirs(HostPath(folder, PathAccess::kWrite));
+  return CopyOut(buffer, size, folder);
 }
 const Registrar r_GetTempPathA("kernel32.dll", "GetTempPathA", 2, hle_GetTempPathA);
 

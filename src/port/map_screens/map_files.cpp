@@ -42,7 +42,7 @@ std::optional<std::string> ReadText(const fs::path& file) {
 using Sums = std::map<std::string, std::string>;
 
 void Put(const fs::path& folder, const std::string& name, std::string_view text, Sums& shipped) {
-  const fs::path file = folder / name;
+  const fs::path file = recomp::platform::PathIn(folder, name);
   const std::string sum = TemplateSum(text);
   bool current = true;
   if (const std::optional<std::string> there = ReadText(file); !there) {
@@ -70,7 +70,8 @@ void ShipTemplates(const fs::path& folder) {
   }
   // Whoever deletes the example does not get it back.
   const std::string example(random_map::kTemplateExampleName);
-  if (is_new || (shipped.contains(example) && fs::exists(folder / example, ignored))) {
+  if (is_new || (shipped.contains(example) &&
+                 fs::exists(recomp::platform::PathIn(folder, example), ignored))) {
     Put(folder, example, random_map::kTemplateExample, shipped);
   }
 

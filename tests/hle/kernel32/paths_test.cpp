@@ -154,6 +154,23 @@ TEST(GuestPaths, LeadNowhereElse) {
   EXPECT_EQ(Snapshot(guest.game_dir()), game);
 }
 
+// An old installer may have made a folder that we name ourselves.
+TEST(GuestPaths, FindOurOwnFoldersInAnyLetterCase) {
+  GuestFiles guest;
+  const fs::path drive = guest.data_dir() / "drive_c";
+  PutContents(drive / "Temp/a.txt", "temporary");
+  PutContents(drive / "Drive_D/a.txt", "on D:");
+  PutContents(drive / "documents and settings/player/MY DOCUMENTS/a.txt", "document");
+  const uint32_t path = guest.Alloc(300);
+  guest.Kernel("GetTempPathA", 300, path);
+  EXPECT_EQ(guest.Load(GStr(path) + "a.txt"), "temporary");
+  EXPECT_EQ(guest.Call("shell32.dll", "SHGetFolderPathA", 0, 5, 0, 0, path), 0u);
+  EXPECT_EQ(guest.Load(GStr(path) + "\\a.txt"), "document");
+  EXPECT_TRUE(guest.Save("D:\\b.txt", "new"));
+  EXPECT_EQ(guest.Load("D:\\A.TXT"), "on D:");
+  EXPECT_EQ(std::distance(fs::directory_iterator(drive), {}), 3);
+}
+
 TEST(TemporaryFiles, HaveNamesOfTheirOwn) {
   GuestFiles guest;
   const uint32_t name = guest.Alloc(300);

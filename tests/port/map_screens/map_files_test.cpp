@@ -56,11 +56,13 @@ TEST_F(MapFilesTest, ShippedTemplatesAreKeptUpToDateUnlessThePlayerChangedThem) 
   PutContents(templates / "duel.txt", Template("Earlier"));
   PutContents(templates / ".shipped", record + "duel.txt " + TemplateSum(Template("Earlier")));
   PutContents(templates / "ring.txt", Template("Mine"));
+  fs::rename(templates / "star.txt", templates / "Star.txt");
   fs::remove(templates / "web.txt");
   fs::remove(templates / "example.txt");
   EXPECT_EQ(std::ranges::count(Names(), "Mine"), 1);
   EXPECT_EQ(Contents(templates / "duel.txt") + Contents(templates / "web.txt"), duel + web);
   EXPECT_FALSE(fs::exists(templates / "example.txt"));
+  EXPECT_FALSE(fs::exists(templates / "star.txt")) << "to the game it has the other's name";
   EXPECT_EQ(Contents(templates / ".shipped"), record);
 }
 
