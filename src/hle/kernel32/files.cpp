@@ -24,13 +24,12 @@ FileObject::~FileObject() {
 
 std::error_code FileObject::Write(const void* bytes, size_t size) {
   size_t done = 0;
-  const std::error_code error = platform::Write(fd, bytes, size, done);
-  if (!error && !pending_) return {};
+  const std::error_code error = pending_ && writable ? pending_->Write(fd, bytes, size, done)
+                                                     : platform::Write(fd, bytes, size, done);
   int64_t position = 0;
-  platform::GetPosition(fd, position);
-  const int64_t begin = position - static_cast<int64_t>(done);
-  if (pending_ && writable) pending_->NoteWrite(begin, begin + static_cast<int64_t>(size), error);
-  if (error) platform::SetPosition(fd, begin);
+  if (error && !platform::GetPosition(fd, position)) {
+    platform::SetPosition(fd, position - static_cast<int64_t>(done));
+  }
   return error;
 }
 

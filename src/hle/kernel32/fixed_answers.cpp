@@ -198,6 +198,8 @@ uint64_t hle_TerminateProcess(Ctx& c) {
   const uint32_t process = Arg32(c, 0);
   const uint32_t code = Arg32(c, 1);
   if (process != kCurrentProcessHandle) return 0;
+  // Some games always end so. Any other code tells of a failure, perhaps in the middle of a save.
+  if (code == 0) FinishAllPending();
   std::fprintf(stderr, "TerminateProcess(self, %u)\n", code);
   std::_Exit(static_cast<int>(code));
 }

@@ -32,9 +32,13 @@ void PendingFile::TakeOver(int fd) {
   platform::Redirect(fd, Place());
 }
 
-void PendingFile::NoteWrite(int64_t begin, int64_t end, const std::error_code& error) {
+std::error_code PendingFile::Write(int fd, const void* bytes, size_t size, size_t& done) {
   const std::lock_guard lock(mu_);
-  if (finished_) return;
+  const std::error_code error = platform::Write(fd, bytes, size, done);
+  int64_t position = 0;
+  if (finished_ || platform::GetPosition(fd, position)) return error;
+  const int64_t begin = position - static_cast<int64_t>(done);
+  const int64_t end = begin + static_cast<int64_t>(size);
   if (error) {
     const bool first = missing_begin_ == missing_end_;
     missing_begin_ = first ? begin : std::min(missing_begin_, begin);
@@ -43,6 +47,7 @@ void PendingFile::NoteWrite(int64_t begin, int64_t end, const std::error_code& e
   } else if (begin <= missing_begin_) {
     missing_begin_ = std::clamp(end, missing_begin_, missing_end_);
   }
+  return error;
 }
 
 void PendingFile::NoteSize(int64_t size) {

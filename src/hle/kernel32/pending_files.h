@@ -29,9 +29,9 @@ class PendingFile {
   // A descriptor of the old file goes over to the new contents.
   void TakeOver(int fd);
 
-  // Tells how a write to the bytes from `begin` to `end` went. What failed is missing until it gets
-  // through after all, or until the file ends before it.
-  void NoteWrite(int64_t begin, int64_t end, const std::error_code& error);
+  // As platform::Write. What fails is missing until it gets through after all, or until the file
+  // ends before it. The contents never take their place in the middle of a write.
+  std::error_code Write(int fd, const void* bytes, size_t size, size_t& done);
   void NoteSize(int64_t size);
   bool IsComplete();
 
@@ -60,7 +60,7 @@ std::shared_ptr<PendingFile> BeginPending(const std::string& guest_path,
 // Finishes the file, or everything in the folder, before that name is moved, replaced or removed.
 std::error_code FinishPending(const std::string& guest_path);
 
-// The guest ends without having closed its files.
+// The guest ends, and leaves the closing of its files to the system.
 void FinishAllPending();
 
 }  // namespace recomp

@@ -12,6 +12,8 @@
 #include "full_disk.h"
 #include "hle/guest_files.h"
 #include "hle/kernel32/files.h"
+#include "platform/host_process.h"
+#include "platform/replacement.h"
 #include "temp_folder.h"
 
 namespace recomp {
@@ -342,18 +344,60 @@ TEST_F(Saving, KeepsGamesWholeBetweenThreads) {
 }
 
 // Games leave files to the system when they end.
-TEST_F(Saving, FinishesWhatTheGuestLeavesOpenUnlessItCrashes) {
-  const auto end = [&](const char* how) {
+TEST_F(Saving, FinishesWhatTheGuestLeavesOpenUnlessItFails) {
+  constexpr uint32_t kThisProcess = 0xFFFFFFFF, kAnother = 0x1000;
+  const auto end = [&](const char* how, auto... args) {
     EXPECT_TRUE(guest.Save("game.sav", "old"));
     const pid_t child = Fork([&] {
-      guest.Write(guest.Open("game.sav", kWrite, kCreateAlways), "new");
-      guest.Kernel(how, 0);
+      const uint32_t file = guest.Open("game.sav", kWrite, kCreateAlways);
+      guest.Write(file, "new");
+      guest.Kernel("FlushFileBuffers", file);
+      guest.Kernel(how, args...);
     });
     Wait(child);
     return guest.Load("game.sav");
   };
-  EXPECT_EQ(end("ExitProcess"), "new");
+  EXPECT_EQ(end("ExitProcess", 0), "new");
+  EXPECT_EQ(end("TerminateProcess", kThisProcess, 0), "new");
+  EXPECT_EQ(end("TerminateProcess", kThisProcess, 3), "old");
+  EXPECT_EQ(end("TerminateProcess", kAnother, 0), "old") << "this process goes on";
   EXPECT_EQ(end("DebugBreak"), "old");
+}
+
+TEST_F(Saving, EndsTheGuestAlsoWhenItsFilesCannotBeFinished) {
+  ASSERT_TRUE(guest.Save("game.sav", "old"));
+  const fs::path log = guest.data_dir() / "log";
+  const int status = Wait(Fork([&] {
+    platform::RedirectOutput(log);
+    const FullDisk disk(4096);
+    guest.Write(guest.Open("game.sav", kWrite, kCreateAlways), std::string(5000, 'n'));
+    guest.Kernel("TerminateProcess", -1, 0);
+    std::_Exit(1);
+  }));
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(guest.Load("game.sav"), "old");
+  EXPECT_NE(FileText(log).find("game.sav keeps its old contents: File too large"),
+            std::string::npos)
+      << FileText(log);
+}
+
+TEST_F(Saving, LeavesTheOldGameWhenTheDiskFillsUpAsAnotherThreadEndsTheGuest) {
+  constexpr size_t kRoom = 16 << 20;
+  ASSERT_TRUE(guest.Save("game.sav", "old"));
+  Wait(Fork([&] {
+    const std::string large(2 * kRoom, 'n');
+    const FullDisk disk(kRoom);
+    std::thread([&] {
+      const auto file = OpenGuestFile("game.sav", kWrite, Disposition::kCreateAlways).file;
+      file->Write(large.data(), large.size());
+      ::pause();
+    }).detach();
+    const fs::path part = saved().string() + std::string(platform::kPartSuffix);
+    std::error_code missing;
+    while (!fs::exists(part, missing) || fs::file_size(part, missing) == 0) ::usleep(100);
+    guest.Kernel("ExitProcess", 0);
+  }));
+  EXPECT_EQ(FileText(saved()).size(), 3u) << "a part of the new game has taken its place";
 }
 
 }  // namespace
