@@ -86,9 +86,7 @@ OpenedFile OpenGuestFile(const std::string& guest_path, uint32_t access, Disposi
   const bool create = Creates(disposition);
   const bool empty = Empties(disposition);
 
-  auto pending = FindPending(guest_path);
-  // Who only reads gets the old contents when the new ones have failed, perhaps for good.
-  if (pending && !write && !empty && !pending->IsComplete()) pending = nullptr;
+  auto pending = write || empty ? FindPending(guest_path) : FindReadablePending(guest_path);
   std::string path = HostPath(guest_path, PathAccess::kRead);
   platform::FileStatus status;
   const bool existed = !platform::GetStatus(path, status) || pending;

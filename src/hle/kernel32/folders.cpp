@@ -31,9 +31,10 @@ struct FoundFile {
 };
 
 struct FindObject : KObject {
-  explicit FindObject(std::vector<FoundFile> found)
-      : KObject(Type::Find), entries(std::move(found)) {}
+  FindObject(std::string guest_folder, std::vector<FoundFile> found)
+      : KObject(Type::Find), folder(std::move(guest_folder)), entries(std::move(found)) {}
 
+  const std::string folder;  // absolute, with a backslash at its end
   const std::vector<FoundFile> entries;
   size_t next = 0;
 };
@@ -51,14 +52,12 @@ std::vector<FoundFile> FilesIn(const std::string& folder) {
   return sorted;
 }
 
-std::vector<FoundFile> Search(const std::string& guest_pattern) {
-  const std::string pattern = AbsGuest(guest_pattern);
-  const size_t slash = pattern.rfind('\\');
-  std::string mask = win32::FoldCase(pattern.substr(slash + 1));
+std::vector<FoundFile> Search(const std::string& guest_folder, const std::string& pattern) {
+  std::string mask = win32::FoldCase(pattern);
   if (mask == "*.*") mask = "*";
   std::vector<FoundFile> found;
   std::set<std::string> seen;  // an earlier layer hides equal names of a later one
-  for (const std::string& folder : HostDirs(pattern.substr(0, slash + 1))) {
+  for (const std::string& folder : HostDirs(guest_folder)) {
     if (std::error_code error; !std::filesystem::is_directory(folder, error)) continue;
     for (FoundFile& file : FilesIn(folder)) {
       const std::string key = win32::FoldCase(file.name);
@@ -68,13 +67,15 @@ std::vector<FoundFile> Search(const std::string& guest_pattern) {
   return found;
 }
 
-// Writes a WIN32_FIND_DATAA.
-void FillFindData(gaddr data, const FoundFile& file) {
+// Writes the next entry as a WIN32_FIND_DATAA.
+void FillFindData(gaddr data, FindObject& search) {
   constexpr uint32_t kFindDataSize = 320;
   constexpr uint32_t kFileName = 44;
   constexpr size_t kLongestName = 259;
+  const FoundFile& file = search.entries[search.next++];
+  const auto pending = FindReadablePending(search.folder + file.name);
   platform::FileStatus status;
-  platform::GetStatus(file.host_path, status);
+  pending ? pending->GetStatus(status) : platform::GetStatus(file.host_path, status);
   std::memset(GPtr(data), 0, kFindDataSize);
   Wr32(data, AttributesOf(status, file.name));
   PutFileTimes(data + 4, status);
@@ -83,12 +84,14 @@ void FillFindData(gaddr data, const FoundFile& file) {
 }
 
 uint64_t hle_FindFirstFileA(Ctx& c) {
-  const std::string pattern = GStr(Arg(c, 0));
+  const std::string path = AbsGuest(GStr(Arg(c, 0)));
   const gaddr data = Arg(c, 1);
-  std::vector<FoundFile> found = Search(pattern);
+  const size_t name = path.rfind('\\') + 1;
+  const std::string folder = path.substr(0, name);
+  std::vector<FoundFile> found = Search(folder, path.substr(name));
   if (found.empty()) return Fail(kErrorFileNotFound, kInvalidHandle);
-  const auto search = std::make_shared<FindObject>(std::move(found));
-  FillFindData(data, search->entries[search->next++]);
+  const auto search = std::make_shared<FindObject>(folder, std::move(found));
+  FillFindData(data, *search);
   return NewHandle(search);
 }
 const Registrar r_FindFirstFileA("kernel32.dll", "FindFirstFileA", 2, hle_FindFirstFileA);
@@ -99,7 +102,7 @@ uint64_t hle_FindNextFileA(Ctx& c) {
   if (!object || object->type != KObject::Type::Find) return Fail(kErrorInvalidHandle);
   auto& search = static_cast<FindObject&>(*object);
   if (search.next == search.entries.size()) return Fail(kErrorNoMoreFiles);
-  FillFindData(data, search.entries[search.next++]);
+  FillFindData(data, search);
   return 1;
 }
 const Registrar r_FindNextFileA("kernel32.dll", "FindNextFileA", 2, hle_FindNextFileA);
@@ -111,8 +114,10 @@ const Registrar r_FindClose("kernel32.dll", "FindClose", 1, hle_FindClose);
 
 // What the guest sees of the file; false with a last error.
 bool StatGuest(const std::string& path, platform::FileStatus& status, uint32_t& attributes) {
+  const auto pending = FindReadablePending(path);
   const std::string host_path = HostPath(path, PathAccess::kRead);
-  if (const auto error = platform::GetStatus(host_path, status)) {
+  if (const auto error =
+          pending ? pending->GetStatus(status) : platform::GetStatus(host_path, status)) {
     SetLastError(ErrnoToWin(error));
     return false;
   }
@@ -251,16 +256,15 @@ uint64_t hle_CopyFileA(Ctx& c) {
   const std::string from = GStr(Arg(c, 0));
   const std::string to = GStr(Arg(c, 1));
   const bool fail_if_exists = Arg32(c, 2) != 0;
+  const auto pending = FindReadablePending(from);
   const std::string source = HostPath(from, PathAccess::kRead);
   platform::FileStatus status;
   if (const std::error_code error = platform::GetStatus(source, status)) return Result(error);
   if (PathKey(from) == PathKey(to)) return Fail(kErrorSharingViolation);
   FinishPending(to);
   const std::string target = HostPath(to, PathAccess::kWrite);
-  const auto pending = FindPending(from);
-  return Result(pending && pending->IsComplete()
-                    ? pending->CopyTo(target, !fail_if_exists)
-                    : platform::CopyFile(source, target, !fail_if_exists));
+  return Result(pending ? pending->CopyTo(target, !fail_if_exists)
+                        : platform::CopyFile(source, target, !fail_if_exists));
 }
 const Registrar r_CopyFileA("kernel32.dll", "CopyFileA", 3, hle_CopyFileA);
 

@@ -27,6 +27,11 @@ std::error_code PendingFile::CopyTo(const std::string& host_path, bool replace) 
   return platform::CopyFile(Place(), host_path, replace);
 }
 
+std::error_code PendingFile::GetStatus(platform::FileStatus& status) {
+  const std::lock_guard lock(mu_);
+  return platform::GetStatus(Place(), status);
+}
+
 void PendingFile::TakeOver(int fd) {
   const std::lock_guard lock(mu_);
   platform::Redirect(fd, Place());
@@ -110,6 +115,11 @@ std::shared_ptr<PendingFile> FindPending(const std::string& guest_path) {
   if (g_pending.empty()) return nullptr;
   const auto entry = g_pending.find(PathKey(guest_path));
   return entry == g_pending.end() ? nullptr : Unfinished(entry->second);
+}
+
+std::shared_ptr<PendingFile> FindReadablePending(const std::string& guest_path) {
+  auto file = FindPending(guest_path);
+  return file && file->IsComplete() ? file : nullptr;
 }
 
 std::shared_ptr<PendingFile> BeginPending(const std::string& guest_path,

@@ -22,10 +22,11 @@ class PendingFile {
  public:
   PendingFile(const std::string& host_path, std::error_code& error);
 
-  // The new contents as they are now: opens them, for a descriptor or -1 with an error, or copies
-  // them.
+  // The new contents as they are now: opens them, for a descriptor or -1 with an error, copies
+  // them, or tells of them.
   int Open(const platform::OpenMode& mode, std::error_code& error);
   std::error_code CopyTo(const std::string& host_path, bool replace);
+  std::error_code GetStatus(platform::FileStatus& status);
   // A descriptor of the old file goes over to the new contents.
   void TakeOver(int fd);
 
@@ -54,6 +55,10 @@ class PendingFile {
 
 // What the guest is writing for this file, or null.
 std::shared_ptr<PendingFile> FindPending(const std::string& guest_path);
+// The same for whoever only reads: he gets the old contents while something is missing in the new
+// ones, perhaps for good. Ask this before HostPath, or a file that is finished in between is
+// missed.
+std::shared_ptr<PendingFile> FindReadablePending(const std::string& guest_path);
 std::shared_ptr<PendingFile> BeginPending(const std::string& guest_path,
                                           const std::string& host_path, std::error_code& error);
 

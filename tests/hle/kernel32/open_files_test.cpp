@@ -160,10 +160,15 @@ class OpenFiles : public testing::Test {
   void CompareFiles() {
     for (const char* name : kNames) {
       ASSERT_EQ(guest_.Load(name), files_.contains(name) ? files_[name]->bytes : "(none)") << name;
+      const uint32_t search = guest_.Kernel("FindFirstFileA", name, found_);
+      ASSERT_EQ(guest_.Kernel("FindClose", search), files_.contains(name));
+      if (!files_.contains(name)) continue;
+      ASSERT_EQ(Rd32(found_ + 32), files_[name]->bytes.size()) << name;
     }
   }
 
   GuestFiles guest_;
+  const uint32_t found_ = guest_.Alloc(320);
   std::mt19937 random_{1};
   std::map<std::string, std::shared_ptr<File>> files_;  // by name
   std::vector<Handle> handles_;

@@ -5,6 +5,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <array>
+#include <chrono>
 #include <functional>
 #include <string>
 #include <thread>
@@ -56,6 +58,60 @@ TEST_F(Saving, ReadsBackANewVersionOfTheGamesOwnFile) {
   EXPECT_TRUE(guest.Close(file));
   EXPECT_EQ(guest.Load("GAME.sav"), "new");
   EXPECT_EQ(FileText(guest.game_dir() / "game.sav"), "old");
+}
+
+// Attributes, times and size, as every function that tells them lays them out.
+struct FileFacts {
+  std::array<uint32_t, 7> attributes_and_times;
+  uint32_t size;
+  bool operator==(const FileFacts&) const = default;
+};
+
+TEST_F(Saving, TellsOfTheNewGameByNameWhatItsHandleTells) {
+  const uint32_t data = guest.Alloc(320);
+  const auto facts = [&](uint32_t succeeded, uint32_t size_at) {
+    EXPECT_TRUE(succeeded && succeeded != kNoHandle);
+    return FileFacts{Rd<std::array<uint32_t, 7>>(data), Rd32(data + size_at)};
+  };
+  const auto by_handle = [&](uint32_t file) {
+    return facts(guest.Kernel("GetFileInformationByHandle", file, data), 36);
+  };
+  const auto by_name = [&] {
+    return facts(guest.Kernel("GetFileAttributesExW", u"Game.SAV", 0, data), 32);
+  };
+  const auto in_search = [&] { return facts(guest.Kernel("FindFirstFileA", "*.sav", data), 32); };
+
+  for (const fs::path& folder : {guest.game_dir(), guest.overlay()}) {
+    const fs::path old = folder / "game.sav";
+    PutContents(old, "old");
+    fs::last_write_time(old, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    const FileFacts before = by_name();
+    EXPECT_EQ(before.size, 3u);
+
+    const uint32_t file = guest.Open("game.sav", kWrite, kCreateAlways);
+    EXPECT_TRUE(guest.Write(file, "new and longer"));
+    const FileFacts written = by_handle(file);
+    EXPECT_EQ(written.size, 14u);
+    EXPECT_EQ(by_name(), written);
+    EXPECT_EQ(in_search(), written);
+    const uint32_t search = guest.Kernel("FindFirstFileA", "*", data);
+    uint32_t found = 1;
+    while (GStr(data + 44) != "game.sav" && found) {
+      found = guest.Kernel("FindNextFileA", search, data);
+    }
+    EXPECT_EQ(facts(found, 32), written);
+    {
+      const FullDisk disk(4096);
+      EXPECT_FALSE(guest.Write(file, std::string(5000, 'n')));
+      EXPECT_EQ(by_name(), before) << "the old game is what a reader gets again";
+      EXPECT_EQ(in_search(), before);
+      EXPECT_TRUE(guest.Kernel("SetEndOfFile", file));
+    }
+    const FileFacts closed = by_handle(file);
+    EXPECT_TRUE(guest.Close(file));
+    EXPECT_EQ(by_name(), closed);
+    EXPECT_EQ(in_search(), closed);
+  }
 }
 
 TEST_F(Saving, FailsOnAFullDiskAndLeavesTheOldGame) {
