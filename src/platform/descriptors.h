@@ -15,6 +15,7 @@ struct FileStatus {
   uint64_t size = 0;
   int64_t modified = 0;  // whole seconds since 1970
   int64_t accessed = 0;
+  int64_t changed = 0;  // in any way; nobody can set this one
   uint32_t links = 0;
   uint64_t serial = 0;  // of the file on its device
   uint64_t device = 0;
@@ -26,6 +27,9 @@ struct FileStatus {
 
 std::error_code GetStatus(const std::string& path, FileStatus& status);
 std::error_code GetStatus(int fd, FileStatus& status);
+// Of a link itself, not of what it leads to.
+std::error_code GetStatusOfName(const std::string& path, FileStatus& status);
+bool IsNameOf(const std::string& path, int fd);
 
 struct OpenMode {
   bool read = false;
@@ -33,11 +37,20 @@ struct OpenMode {
   bool create = false;     // when missing, readable by everyone
   bool exclusive = false;  // with create: fails when the file exists
   bool truncate = false;
+  bool plain = false;  // only a regular file, and never through a link
 };
 
 // The descriptor, or -1 with an error.
 int OpenFile(const std::string& path, const OpenMode& mode, std::error_code& error);
 int Duplicate(int fd);
+
+// The regular file of that name in a folder into which others write, or -1. A link counts when it
+// stays in the folder, and a file that has another name does not. The file is found but not opened,
+// for opening a pipe would wait. As long as the descriptor lives, PathOf leads to this very file,
+// whatever has its name by then.
+int FindInside(const std::string& folder, const std::string& name);
+std::string PathOf(int fd);
+
 // The descriptor stands for another file from now on, opened in the same way and at the same
 // position.
 std::error_code Redirect(int fd, const std::string& path);

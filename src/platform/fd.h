@@ -14,6 +14,7 @@ namespace recomp::platform {
 class Fd {
  public:
   Fd(const std::string& path, const OpenMode& mode) : fd_(OpenFile(path, mode, error_)) {}
+  explicit Fd(int fd) : fd_(fd) {}  // takes it over
   ~Fd();
   Fd(const Fd&) = delete;
   Fd& operator=(const Fd&) = delete;

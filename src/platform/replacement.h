@@ -8,19 +8,20 @@
 
 namespace recomp::platform {
 
-// How the names of parts end where nothing else is asked for. A part that a crash left behind is
-// taken over by the next replacement of the same file.
+// How the names of parts end where nothing else is asked for. A part that a crash left behind makes
+// way for the next one of the same file.
 inline constexpr std::string_view kPartSuffix = ".kestrune-part";
 
-class FileReplacement {
+// The file beside it. Its name is the target's between the prefix and the suffix.
+class PartFile {
  public:
-  // Begins with an empty part of its own, whoever else replaces the same file at the same time. A
-  // file that may not be written cannot be replaced either.
-  FileReplacement(std::filesystem::path target, std::error_code& error,
-                  std::string_view part_suffix = kPartSuffix);
-  ~FileReplacement();  // gives the part up unless it was committed
-  FileReplacement(const FileReplacement&) = delete;
-  FileReplacement& operator=(const FileReplacement&) = delete;
+  // Begins with an empty part of its own, whoever else writes one for the same file at the same
+  // time, and whatever others have put in its place. Does nothing when there is an error already.
+  PartFile(std::filesystem::path target, std::error_code& error, std::string_view prefix,
+           std::string_view suffix = kPartSuffix);
+  ~PartFile();  // gives the part up unless it was moved
+  PartFile(const PartFile&) = delete;
+  PartFile& operator=(const PartFile&) = delete;
 
   const std::filesystem::path& part() const { return part_; }
   int fd() const { return fd_; }
@@ -28,14 +29,24 @@ class FileReplacement {
   // Appends the contents of that file to the part.
   std::error_code CopyFrom(const std::filesystem::path& file);
 
+ protected:
+  const std::filesystem::path target_;
+
+ private:
+  std::filesystem::path part_;
+  int fd_ = -1;
+};
+
+class FileReplacement : public PartFile {
+ public:
+  // What a link names is replaced, never the link. A file that may not be written cannot be
+  // replaced either.
+  FileReplacement(const std::filesystem::path& target, std::error_code& error,
+                  std::string_view part_suffix = kPartSuffix);
+
   // Durable when it returns without an error. With `replace` off, an existing file stays and gives
   // std::errc::file_exists.
   std::error_code Commit(bool replace = true);
-
- private:
-  std::filesystem::path target_;
-  std::filesystem::path part_;
-  int fd_ = -1;
 };
 
 // Gives the file these contents, or those of another file, as a whole or not at all.

@@ -1,16 +1,12 @@
 #include "random_map/storage.h"
 
 #include <gtest/gtest.h>
-#include <linux/filter.h>
-#include <linux/seccomp.h>
-#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 
 #include <atomic>
 #include <cerrno>
 #include <csignal>
-#include <cstddef>
 #include <cstdlib>
 #include <ctime>
 #include <fstream>
@@ -18,6 +14,7 @@
 
 #include "platform/replacement.h"
 #include "random_map/catalog.h"
+#include "refuse_call.h"
 #include "temp_folder.h"
 
 namespace fs = std::filesystem;
@@ -106,26 +103,13 @@ TEST_F(MapStorage, RemovesOnlyTheUnfinishedMapsThatNobodyWrites) {
   EXPECT_EQ(Files(), 3u);
 }
 
-// From now on that system call fails on the calling thread.
-void Refuse(uint32_t call, uint32_t error) {
-  sock_filter program[] = {
-      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, call, 0, 1),
-      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | error),
-      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
-  };
-  const sock_fprog filter{std::size(program), program};
-  ASSERT_EQ(::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0), 0);
-  ASSERT_EQ(::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter), 0);
-}
-
 // Network drives cannot refuse to replace in a rename, and some memory sticks have no links either.
 TEST_F(MapStorage, WritesAndKeepsMapsOnSimpleFileSystems) {
   for (const bool links : {true, false}) {
     const std::string name = links ? "linked" : "renamed";
     std::jthread([&] {
-      Refuse(SYS_renameat2, EINVAL);
-      if (!links) Refuse(SYS_link, EPERM);
+      recomp::test::RefuseCall(SYS_renameat2, EINVAL);
+      if (!links) recomp::test::RefuseCall(SYS_link, EPERM);
       std::error_code fault;
       recomp::platform::FileReplacement slower(folder / name, fault, ".part");
       EXPECT_TRUE(WriteNewFile(folder / name, Bytes{1}, &error)) << error;

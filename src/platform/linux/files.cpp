@@ -45,7 +45,8 @@ std::error_code MoveWithoutReplacing(const std::filesystem::path& from,
     // where there are none, and for folders, looking first has to do.
     if (::link(from.c_str(), to.c_str()) == 0) {
       ::unlink(from.c_str());
-    } else if (errno == EEXIST || ::access(to.c_str(), F_OK) == 0) {
+    } else if (errno == EEXIST ||
+               ::faccessat(AT_FDCWD, to.c_str(), F_OK, AT_SYMLINK_NOFOLLOW) == 0) {
       return std::make_error_code(std::errc::file_exists);
     } else {
       return MoveReplacing(from, to);

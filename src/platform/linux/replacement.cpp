@@ -19,16 +19,11 @@
 namespace recomp::platform {
 namespace {
 
-bool IsNameOf(const std::filesystem::path& path, int fd) {
-  FileStatus named;
-  FileStatus open;
-  return !GetStatus(path, named) && !GetStatus(fd, open) && named.SameFileAs(open);
-}
-
-// The target's name with another ending; cut, between two characters, where the whole would be too
-// long for a name.
-std::filesystem::path PartOf(const std::filesystem::path& target, const std::string& ending) {
-  const std::string name = target.filename();
+// The target's name with another beginning and ending; cut, between two characters, where the whole
+// would be too long for a name.
+std::filesystem::path PartOf(const std::filesystem::path& target, std::string_view prefix,
+                             const std::string& ending) {
+  const std::string name = std::string(prefix).append(target.filename().string());
   size_t length = std::min(name.size(), NAME_MAX - ending.size());
   while (length < name.size() && (name[length] & 0xC0) == 0x80) --length;
   return target.parent_path() / (name.substr(0, length) + ending);
@@ -41,53 +36,67 @@ bool Claim(int fd, bool created) {
   if (::flock(fd, LOCK_EX | LOCK_NB) == 0) return true;
   if (errno == EWOULDBLOCK) return false;
   FileStatus part;
-  return created || (!GetStatus(fd, part) && std::time(nullptr) - part.modified > kHour);
+  return created || (!GetStatus(fd, part) && std::time(nullptr) - part.changed > kHour);
 }
 
-// A new part, or one that a crash left behind. -1 without an error means that it is taken.
-int TakePart(const std::filesystem::path& part, std::error_code& error) {
-  int fd = OpenFile(part, {.write = true, .create = true, .exclusive = true}, error);
-  const bool created = fd >= 0;
-  if (error == std::errc::file_exists) {
-    fd = OpenFile(part, {.write = true}, error);
-    error.clear();
-  }
-  if (fd < 0) return -1;
+// Removes a part that a crash left behind. It is never written to: a kill in the middle of a move
+// leaves the finished target under this name, too, and whatever else has a second name or is a link
+// belongs to somebody else and stays.
+bool RemoveLeftPart(const std::filesystem::path& part, const std::filesystem::path& target) {
+  const Fd left(part, {.write = true, .plain = true});
+  FileStatus status;
   // Whoever held it before may have moved or removed it meanwhile.
-  if (Claim(fd, created) && IsNameOf(part, fd) && !SetSize(fd, 0)) return fd;
+  return !left.error() && Claim(left.get(), false) && IsNameOf(part, left.get()) &&
+         !GetStatus(left.get(), status) && (status.links <= 1 || IsNameOf(target, left.get())) &&
+         ::unlink(part.c_str()) == 0;
+}
+
+// -1 without an error means that the name is taken.
+int MakePart(const std::filesystem::path& part, const std::filesystem::path& target,
+             std::error_code& error) {
+  constexpr OpenMode kAnew{.write = true, .create = true, .exclusive = true};
+  int fd = OpenFile(part, kAnew, error);
+  if (error == std::errc::file_exists && RemoveLeftPart(part, target)) {
+    fd = OpenFile(part, kAnew, error);
+  }
+  if (error == std::errc::file_exists) error.clear();
+  if (fd < 0 || (Claim(fd, true) && IsNameOf(part, fd))) return fd;
   ::close(fd);
   return -1;
 }
 
+std::filesystem::path Resolve(const std::filesystem::path& target, std::error_code& error) {
+  std::filesystem::path file = std::filesystem::canonical(target, error);
+  if (error) file = target;
+  error.clear();
+  FileStatus old;
+  if (!GetStatus(file, old) && (!old.regular || !old.owner_may_write)) {
+    error = std::make_error_code(std::errc::permission_denied);
+  }
+  return file;
+}
+
 }  // namespace
 
-FileReplacement::FileReplacement(std::filesystem::path target, std::error_code& error,
-                                 std::string_view part_suffix)
+PartFile::PartFile(std::filesystem::path target, std::error_code& error, std::string_view prefix,
+                   std::string_view suffix)
     : target_(std::move(target)) {
   constexpr int kMostWriters = 100;
-  // What a link names is replaced, never the link.
-  if (auto file = std::filesystem::canonical(target_, error); !error) target_ = std::move(file);
-  FileStatus old;
-  if (!GetStatus(target_, old) && (!old.regular || !old.owner_may_write)) {
-    error = std::make_error_code(std::errc::permission_denied);
-    return;
-  }
-  error.clear();
   for (int other = 0; fd_ < 0 && !error; ++other) {
     if (other == kMostWriters) error = std::make_error_code(std::errc::device_or_resource_busy);
     std::string ending = other > 0 ? "." + std::to_string(other) : "";
-    part_ = PartOf(target_, ending.append(part_suffix));
-    if (!error) fd_ = TakePart(part_, error);
+    part_ = PartOf(target_, prefix, ending.append(suffix));
+    if (!error) fd_ = MakePart(part_, target_, error);
   }
 }
 
-FileReplacement::~FileReplacement() {
+PartFile::~PartFile() {
   if (fd_ < 0) return;
   if (IsNameOf(part_, fd_)) ::unlink(part_.c_str());
   ::close(fd_);
 }
 
-std::error_code FileReplacement::CopyFrom(const std::filesystem::path& file) {
+std::error_code PartFile::CopyFrom(const std::filesystem::path& file) {
   const Fd source(file, {.read = true});
   std::error_code error = source.error();
   std::vector<char> piece(0x10000);
@@ -98,9 +107,13 @@ std::error_code FileReplacement::CopyFrom(const std::filesystem::path& file) {
   return error;
 }
 
+FileReplacement::FileReplacement(const std::filesystem::path& target, std::error_code& error,
+                                 std::string_view part_suffix)
+    : PartFile(Resolve(target, error), error, "", part_suffix) {}
+
 std::error_code FileReplacement::Commit(bool replace) {
-  if (const std::error_code error = Sync(fd_)) return error;
-  return replace ? MoveReplacing(part_, target_) : MoveWithoutReplacing(part_, target_);
+  if (const std::error_code error = Sync(fd())) return error;
+  return replace ? MoveReplacing(part(), target_) : MoveWithoutReplacing(part(), target_);
 }
 
 std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view contents) {

@@ -79,9 +79,16 @@ std::string Download(const std::string& url, uint64_t size, const std::string& s
   const std::string path = target + ".part";
   std::error_code error;
   std::filesystem::create_directories(std::filesystem::path(target).parent_path(), error);
-  const platform::Fd part(path, {.write = true, .create = true});
+  // A link is no part of ours. It makes way, and what lies behind it stays as it is.
+  platform::FileStatus left;
+  const auto is_ours = [&left] { return left.regular && left.links <= 1; };
+  if (!platform::GetStatusOfName(path, left) && !is_ours()) platform::RemoveFile(path);
+  const platform::Fd part(path, {.write = true, .create = true, .plain = true});
   if (part.error()) return part.error().message();
-  if (!platform::TryLock(part.get())) return "another Kestrune is downloading the same file";
+  if (!platform::TryLock(part.get()) || !platform::IsNameOf(path, part.get()) ||
+      platform::GetStatus(part.get(), left) || !is_ours()) {
+    return "another Kestrune is downloading the same file";
+  }
   const uint64_t earlier = part.Size().value_or(0);
 
   // What an earlier try left may be of another release; then the second round starts afresh.

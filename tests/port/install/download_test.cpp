@@ -1,8 +1,10 @@
 #include "port/install/download.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <algorithm>
+#include <functional>
 #include <future>
 #include <random>
 
@@ -77,6 +79,27 @@ TEST_F(DownloadTest, MakesTheBestOfWhatLiesThere) {
     EXPECT_EQ(Fetch(server.Serve("/p", pack, {.ranges = c.ranges})), "");
     EXPECT_EQ(Asked(), c.asked);
     EXPECT_TRUE(Arrived());
+  }
+}
+
+TEST_F(DownloadTest, WritesToNoFileThatOnlyBearsThePartsName) {
+  const std::string other = folder / "other", pipe = folder / "pipe";
+  ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+  const std::function<void()> traps[] = {
+      [&] { std::filesystem::create_symlink(other, part); },
+      [&] { std::filesystem::create_hard_link(other, part); },
+      [&] { std::filesystem::create_symlink(folder / "missing", part); },
+      [&] { std::filesystem::rename(pipe, part); },
+  };
+  PutContents(target, "an older release");
+  for (const auto& set : traps) {
+    SCOPED_TRACE(&set - traps);
+    PutContents(other, "the player's");
+    set();
+    EXPECT_EQ(Fetch(server.Serve("/p", pack)), "");
+    EXPECT_TRUE(Arrived());
+    EXPECT_TRUE(Contents(other) == "the player's");
+    EXPECT_FALSE(std::filesystem::exists(folder / "missing"));
   }
 }
 
