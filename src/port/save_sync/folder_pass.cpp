@@ -1,10 +1,14 @@
 #include "port/save_sync/folder_pass.h"
 
+#include <algorithm>
 #include <chrono>
+#include <cstdint>
 #include <cstdio>
 #include <ctime>
 #include <map>
+#include <mutex>
 #include <set>
+#include <vector>
 
 #include "base/ascii.h"
 #include "base/find_in.h"
@@ -13,7 +17,7 @@
 #include "platform/files.h"
 #include "platform/replacement.h"
 #include "port/save_sync/safe_copy.h"
-#include "port/small_files.h"
+#include "port/worker.h"
 #include "runtime/process/environment.h"
 
 namespace qv {
@@ -32,6 +36,21 @@ constexpr size_t kLongestStatus = 199;
 
 using Listing = std::map<std::string, SeenFile>;  // by the key of the name
 
+// What lasts is logged when it begins, and not at every pass.
+void LogOnce(const fs::path& file, const char* what) {
+  struct Log {
+    std::mutex mu;
+    std::set<std::string> lines;
+  };
+  std::string line = file.string() + " " + what;
+  std::ranges::replace_if(
+      line, [](uint8_t c) { return c < ' '; }, '?');
+  const std::lock_guard lock(Lasting<Log>().mu);
+  if (Lasting<Log>().lines.insert(line).second) {
+    std::fprintf(stderr, "qv: save sync: %s\n", line.c_str());
+  }
+}
+
 // Equal for names that the game takes for the same. One that it cannot spell equals only itself.
 std::string KeyOf(const std::string& name) {
   const std::string ansi = win32::Utf8ToAnsi(name);
@@ -42,14 +61,27 @@ bool IsSavedGame(const fs::path& file) {
   return ascii::EqualNoCase(file.extension().string(), ".qvs");
 }
 
-enum class Files { kAll, kSavedGames };
+// What others put into the shared folder in this form stays there, neither read nor replaced.
+bool IsLink(const fs::path& path) {
+  std::error_code ignored;
+  const fs::file_status status = fs::symlink_status(path, ignored);
+  return fs::is_symlink(status) ||
+         (fs::is_regular_file(status) && fs::hard_link_count(path, ignored) > 1);
+}
+
+enum class Files { kAll, kSavedGames, kShared };
 
 // Of several files with one name, the newest stands for it.
 void List(const fs::path& folder, Files wanted, Listing& listing) {
-  for (const std::string& name : platform::NamesIn(folder)) {
+  const std::vector<std::string> names = platform::NamesIn(folder);
+  save_sync::FinishCopies(folder, names);
+  for (const std::string& name : names) {
     if (name.starts_with('.') || name.ends_with(platform::kPartSuffix)) continue;
     if (wanted == Files::kSavedGames && !IsSavedGame(name)) continue;
-    const auto file = save_sync::LookAt(folder / name);
+    const auto file = save_sync::LookAt(folder / name, wanted == Files::kShared);
+    if (!file && wanted == Files::kShared && IsLink(folder / name)) {
+      LogOnce(folder / name, "is a link, but to no file in its folder, and is left alone");
+    }
     if (!file) continue;
     SeenFile& listed = listing.emplace(KeyOf(name), *file).first->second;
     if (file->time > listed.time) listed = *file;
@@ -63,9 +95,8 @@ bool IsNewer(const SeenFile* file, const SeenFile* other) {
 // A writer that stalls or dies leaves the beginning of a saved game, with a later time than the
 // whole one has.
 bool IsTornCopy(const SeenFile& file, const SeenFile* whole) {
-  if (!whole || file.size >= whole->size || !IsSavedGame(file.path)) return false;
-  const std::string beginning = ReadFile(file.path);
-  return beginning.size() == file.size && ReadFile(whole->path).starts_with(beginning);
+  return whole && file.size < whole->size && IsSavedGame(file.path) &&
+         save_sync::StartsWith(*whole, file);
 }
 
 enum class Way { kNone, kUp, kDown };
@@ -91,7 +122,7 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
   List(games, Files::kAll, in_games);
   Listing here = in_games;
   List(install, Files::kSavedGames, here);
-  List(shared, Files::kAll, there);
+  List(shared, Files::kShared, there);
 
   std::set<std::string> keys;
   for (const Listing* side : {&here, &there}) {
@@ -108,8 +139,9 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
     const SeenFile* const remote = recomp::FindIn(there, key);
     const Way way = WayOf(local, remote, now);
     if (way == Way::kUp) {
-      count(remote ? CopyOver(*local, *remote) : CopyAnew(*local, shared / local->path.filename()),
-            counts.sent);
+      const fs::path anew = shared / local->path.filename();
+      if (!remote && IsLink(anew)) continue;
+      count(remote ? CopyOver(*local, *remote) : CopyAnew(*local, anew), counts.sent);
     } else if (way == Way::kDown) {
       const SeenFile* const old = recomp::FindIn(in_games, key);
       const fs::path name = (local ? local : remote)->path.filename();

@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <filesystem>
 #include <optional>
+#include <string>
+#include <vector>
 
 namespace qv::save_sync {
 
@@ -13,12 +15,21 @@ struct SeenFile {
   std::filesystem::path path;
   std::filesystem::file_time_type time;
   uint64_t size = 0;
+  bool shared = false;  // lies where others write, too
 
   friend bool operator==(const SeenFile&, const SeenFile&) = default;
 };
 
-// Nothing for what is not a regular file or a link to one.
-std::optional<SeenFile> LookAt(const std::filesystem::path& path);
+// Nothing for what is not a regular file or a link to one. In a shared folder a file counts only if
+// it lies nowhere else.
+std::optional<SeenFile> LookAt(const std::filesystem::path& path, bool shared);
+
+// The file is as long as `beginning` or longer, and starts with the same bytes.
+bool StartsWith(const SeenFile& file, const SeenFile& beginning);
+
+// A kill in the middle of CopyAnew can leave the copy with the name of its part as well. Removes
+// such names among those of the folder.
+void FinishCopies(const std::filesystem::path& folder, const std::vector<std::string>& names);
 
 enum class Copied {
   kDone,

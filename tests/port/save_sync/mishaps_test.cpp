@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/ptrace.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -11,6 +12,7 @@
 #include "full_disk.h"
 #include "held_file.h"
 #include "port/save_sync/machines.h"
+#include "refuse_call.h"
 
 namespace qv::test {
 namespace {
@@ -20,7 +22,7 @@ const std::string kOld(70'000, 'o'), kNew(150'000, 'n');
 
 // One file comes down over an old one, and a new one goes up.
 struct Scene {
-  Scene() {
+  explicit Scene(bool is_simple = false) : simple(is_simple) {
     Put(machine.games / "down.qvs", kOld, 2h);
     Put(shared / "down.qvs", kNew, 1h);
     Put(machine.games / "ours.qvs", kNew, 1h);
@@ -44,6 +46,7 @@ struct Scene {
   const Machine machine;
   const Folder drive;
   const fs::path shared = drive / "mounted/KESTRUNE";
+  const bool simple;  // no move on it can refuse to replace, as on network drives
 };
 
 // Runs a pass in another process, and stops that before its system call of this number for the
@@ -51,6 +54,7 @@ struct Scene {
 bool PassWith(const Scene& scene, int moment, const std::function<void(pid_t)>& mishap) {
   const pid_t child = ::fork();
   if (child == 0) {
+    if (scene.simple) RefuseCall(SYS_renameat2, EINVAL);
     if (::ptrace(PTRACE_TRACEME, 0, nullptr, nullptr) == 0) ::raise(SIGSTOP);
     scene.machine.Pass(scene.shared);
     ::_exit(0);
@@ -64,21 +68,25 @@ bool PassWith(const Scene& scene, int moment, const std::function<void(pid_t)>& 
   return stops > 2 * moment + 1;
 }
 
-void AtEveryMoment(const std::function<bool(const Scene&, int moment)>& trial) {
+void AtEveryMoment(const std::function<bool(const Scene&, int moment)>& trial,
+                   bool simple = false) {
   int moment = 0;
-  while (!testing::Test::HasFailure() && trial(Scene(), moment)) ++moment;
+  while (!testing::Test::HasFailure() && trial(Scene(simple), moment)) ++moment;
   EXPECT_GT(moment, 30);
   EXPECT_FALSE(testing::Test::HasFailure()) << "at moment " << moment;
 }
 
 TEST(SyncMishap, AKillAtAnyMoment) {
-  AtEveryMoment([](const Scene& scene, int moment) {
-    const bool killed = PassWith(scene, moment, [](pid_t pass) { ::kill(pass, SIGKILL); });
-    scene.ExpectWhole(scene.machine.games);
-    scene.ExpectWhole(scene.shared);
-    scene.ExpectTheNextPassToFinish();
-    return killed;
-  });
+  for (const bool simple : {false, true}) {
+    const auto trial = [](const Scene& scene, int moment) {
+      const bool killed = PassWith(scene, moment, [](pid_t pass) { ::kill(pass, SIGKILL); });
+      scene.ExpectWhole(scene.machine.games);
+      scene.ExpectWhole(scene.shared);
+      scene.ExpectTheNextPassToFinish();
+      return killed;
+    };
+    AtEveryMoment(trial, simple);
+  }
 }
 
 TEST(SyncMishap, TheSharedFolderVanishesAtAnyMomentAndComesBack) {
@@ -147,9 +155,9 @@ TEST(SyncMishap, AWriterThatDiesReplacesNothing) {
     const Machine machine;
     const Folder shared;
     Put(machine.games / "a.qvs", "a whole game", 2h);
-    Put(shared / "a.qvs", torn, 1h);
+    Put(shared / "a.qvs", torn, 10min);
     EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 0 received") << torn;
-    Put(shared / "a.qvs", "a short one", 1h);
+    Put(shared / "a.qvs", "a short one", 10min);
     EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 1 received");
   }
 }
