@@ -32,6 +32,8 @@ using save_sync::SeenFile;
 // Copies whose times are no further apart count as equal: some file systems round to that.
 constexpr std::chrono::seconds kSameTime(2);
 constexpr std::chrono::seconds kRest(3);
+// A writer that has stalled for so long will not go on.
+constexpr std::chrono::minutes kGivenUp(10);
 constexpr size_t kLongestStatus = 199;
 
 using Listing = std::map<std::string, SeenFile>;  // by the key of the name
@@ -102,13 +104,14 @@ bool IsTornCopy(const SeenFile& file, const SeenFile* whole) {
 enum class Way { kNone, kUp, kDown };
 
 Way WayOf(const SeenFile* local, const SeenFile* remote, fs::file_time_type now) {
-  const auto rested = [now](const SeenFile* file) { return file->time < now - kRest; };
-  if (IsNewer(local, remote) && rested(local)) {
+  const auto rested = [now](const SeenFile* file, auto rest) { return file->time < now - rest; };
+  if (IsNewer(local, remote) && rested(local, kRest)) {
     return IsTornCopy(*local, remote) ? Way::kDown : Way::kUp;
   }
-  // A torn one in the shared folder stays there, for its writer may yet go on.
-  if (IsNewer(remote, local) && rested(remote) && !IsTornCopy(*remote, local)) return Way::kDown;
-  return Way::kNone;
+  if (!IsNewer(remote, local) || !rested(remote, kRest)) return Way::kNone;
+  if (!IsTornCopy(*remote, local)) return Way::kDown;
+  // The writer of a torn one may yet go on.
+  return rested(remote, kGivenUp) ? Way::kUp : Way::kNone;
 }
 
 struct Counts {

@@ -162,6 +162,23 @@ TEST(SyncMishap, AWriterThatDiesReplacesNothing) {
   }
 }
 
+TEST(SyncMishap, TheWholeGameReplacesWhatADeadWriterLeftEverywhere) {
+  const Machine writer, with_an_older_one, with_none;
+  const Folder shared;
+  Put(writer.games / "a.qvs", "a whole game", 1h);
+  Put(with_an_older_one.games / "a.qvs", "an old game", 2h);
+  Put(shared / "a.qvs", "a whole", 10min);
+  for (const auto later : {0s, 1s}) {
+    for (const Machine* machine : {&with_an_older_one, &with_none, &writer, &with_an_older_one}) {
+      machine->Pass(shared.path(), later);
+    }
+  }
+  with_none.Pass(shared.path(), 1s);
+  for (const fs::path& folder : {shared.path(), with_an_older_one.games, with_none.games}) {
+    EXPECT_EQ(FilesIn(folder), (Files{{"a.qvs", "a whole game"}}));
+  }
+}
+
 // When it is done, the sync tool gives the file the time of its source: an earlier one.
 TEST(SyncMishap, WhatCameDownWhileTheWriterStalledNeverGoesUp) {
   const Machine machine;
