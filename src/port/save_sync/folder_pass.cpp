@@ -8,6 +8,8 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/ascii.h"
@@ -101,14 +103,16 @@ bool IsTornCopy(const SeenFile& file, const SeenFile* whole) {
          save_sync::StartsWith(*whole, file);
 }
 
-enum class Way { kNone, kUp, kDown };
+enum class Way { kNone, kUp, kDown, kWaitForClock };
 
 Way WayOf(const SeenFile* local, const SeenFile* remote, fs::file_time_type now) {
   const auto rested = [now](const SeenFile* file, auto rest) { return file->time < now - rest; };
   if (IsNewer(local, remote) && rested(local, kRest)) {
     return IsTornCopy(*local, remote) ? Way::kDown : Way::kUp;
   }
-  if (!IsNewer(remote, local) || !rested(remote, kRest)) return Way::kNone;
+  if (!IsNewer(remote, local)) return Way::kNone;
+  if (remote->time > now) return local ? Way::kWaitForClock : Way::kDown;
+  if (!rested(remote, kRest)) return Way::kNone;
   if (!IsTornCopy(*remote, local)) return Way::kDown;
   // The writer of a torn one may yet go on.
   return rested(remote, kGivenUp) ? Way::kUp : Way::kNone;
@@ -137,15 +141,21 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
     done += copied == Copied::kDone;
     counts.failed += copied == Copied::kFailed;
   };
+  bool watched = false;
   for (const std::string& key : keys) {
     const SeenFile* const local = recomp::FindIn(here, key);
     const SeenFile* const remote = recomp::FindIn(there, key);
     const Way way = WayOf(local, remote, now);
-    if (way == Way::kUp) {
+    if (way == Way::kWaitForClock) {
+      LogOnce(remote->path, "is dated ahead of this computer's clock and waits until then");
+    } else if (way == Way::kUp) {
       const fs::path anew = shared / local->path.filename();
       if (!remote && IsLink(anew)) continue;
       count(remote ? CopyOver(*local, *remote) : CopyAnew(*local, anew), counts.sent);
     } else if (way == Way::kDown) {
+      // A date ahead of our clock does not tell whether the file has rested, so it is watched for
+      // as long: what has changed since it was listed is not copied.
+      if (remote->time > now && !std::exchange(watched, true)) std::this_thread::sleep_for(kRest);
       const SeenFile* const old = recomp::FindIn(in_games, key);
       const fs::path name = (local ? local : remote)->path.filename();
       count(old ? CopyOver(*remote, *old) : CopyAnew(*remote, games / name), counts.received);

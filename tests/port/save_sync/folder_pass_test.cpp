@@ -3,6 +3,7 @@
 
 #include <optional>
 #include <random>
+#include <thread>
 
 #include "port/save_sync/machines.h"
 #include "run_command.h"
@@ -21,7 +22,8 @@ TEST(SyncPass, TheNewerCopyWinsOnceItHasRested) {
       {10s, 12s + 1ns, "ours", "ours"},     {10s, 12s, "ours", "theirs"},
       {12s + 1ns, 10s, "theirs", "theirs"}, {12s, 10s, "ours", "theirs"},
       {1s, 1h, "ours", "theirs"},           {1h, 1s, "ours", "theirs"},
-      {1h, 24h * 365 * 50, "ours", "ours"},
+      {1h, 24h * 365 * 50, "ours", "ours"}, {{}, -1h, "theirs", "theirs"},
+      {1h, -1h, "ours", "theirs"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -94,6 +96,34 @@ TEST(SyncPass, PairsNamesAsTheGameSeesThemAndKeepsEachSidesSpelling) {
   EXPECT_EQ(
       FilesIn(shared.path()),
       (Files{{"AUTO.qvs", "new"}, {"éTÉ.qvs", "new"}, {"да.qvs", "one"}, {"но.qvs", "other"}}));
+}
+
+// The clock of the machine that saved it may be wrong, or ours.
+TEST(SyncPass, SaysOnceWhatWaitsForOurClock) {
+  const Machine machine;
+  const Folder shared;
+  Put(machine.games / "a.qvs", "ours", 1h);
+  Put(shared / "a.qvs", "theirs", -1h);
+  testing::internal::CaptureStderr();
+  for (const auto later : {0s, 20s, 40s}) machine.Pass(shared.path(), later);
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "qv: save sync: " + shared / "a.qvs" +
+                " is dated ahead of this computer's clock and waits until then\n");
+  EXPECT_EQ(machine.Pass(shared.path(), 1h + 4s), "0 sent, 1 received");
+}
+
+// Its date does not tell whether it is whole.
+TEST(SyncPass, WatchesWhatIsDatedAheadBeforeItTakesIt) {
+  const Machine machine;
+  const Folder shared;
+  Put(shared / "a.qvs", "a whole", -1h);
+  std::jthread writer([&] {
+    std::this_thread::sleep_for(500ms);
+    Put(shared / "a.qvs", "a whole game", -1h);
+  });
+  EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 0 received");
+  EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 1 received");
+  EXPECT_EQ(Contents(machine.games / "a.qvs"), "a whole game");
 }
 
 TEST(SyncPass, TellsWhatItCannotDoAndGoesOn) {
