@@ -4,13 +4,13 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstring>
 #include <map>
 #include <utility>
 
 #include "base/ascii.h"
 #include "base/bytes.h"
 #include "base/little_endian.h"
+#include "game_data/archive_directory.h"
 #include "platform/files.h"
 
 namespace qv::random_map {
@@ -30,8 +30,6 @@ constexpr std::string_view kOrder[] = {"new.qvr",
                                        "brenlow.qvr",
                                        "varnholt.qvr"};
 
-constexpr uint8_t kMagic[] = {'Q', 'V', 'R', 5};
-
 struct FileCloser {
   void operator()(std::FILE* file) const { std::fclose(file); }
 };
@@ -41,101 +39,33 @@ bool IsGzip(const uint8_t* in, size_t size) {
   return size >= 2 && in[0] == 0x1F && in[1] == 0x8B;
 }
 
-// The directory at the end of an archive, read from the file piece by piece. Each operation returns
-// false, and leaves the position, when the file ends too early.
-class Directory {
- public:
-  Directory(std::FILE* file, size_t size) : file_(file), left_(size) {}
-
-  bool U32(uint32_t& value) {
-    if (!Need(4)) return false;
-    value = le::ReadU32(&data_[pos_]);
-    pos_ += 4;
-    return true;
-  }
-
-  bool String(std::string& value) {
-    if (!Need(2)) return false;
-    const size_t length = le::ReadU16(&data_[pos_]);
-    if (!Need(2 + length)) return false;
-    value = recomp::AsText({&data_[pos_ + 2], length});
-    pos_ += 2 + length;
-    return true;
-  }
-
-  bool Skip(size_t count) {
-    if (!Need(count)) return false;
-    pos_ += count;
-    return true;
-  }
-
- private:
-  bool Need(size_t count) {
-    const size_t have = data_.size() - pos_;
-    if (have >= count) return true;
-    const size_t missing = count - have;
-    if (missing > left_) return false;
-    const size_t more = std::min(left_, std::max(missing, size_t{65536}));
-    const size_t old = data_.size();
-    data_.resize(old + more);
-    left_ -= more;
-    return std::fread(&data_[old], 1, more, file_) == more;
-  }
-
-  std::FILE* file_;
-  size_t left_;  // Bytes of the directory that are still in the file alone.
-  std::vector<uint8_t> data_;
-  size_t pos_ = 0;
-};
-
 }  // namespace
 
 struct Resources::Archive {
-  struct Entry {
-    uint32_t offset = 0;
-    uint32_t packed = 0;
-    std::string alias;  // Lower-case name of the resource that this one stands for.
-    std::string spelling;
-  };
+  using Entry = ArchiveEntry;
 
   File file;
   uint64_t size = 0;
   std::map<std::string, Entry, std::less<>> entries;  // By lower-case name.
 
   // Returns what is wrong with the archive; nothing when it could be read.
-  std::string_view ReadDirectory();
+  std::string_view Read();
   bool ReadStored(const Entry& entry, size_t count, std::vector<uint8_t>& out) const;
 };
 
-std::string_view Resources::Archive::ReadDirectory() {
-  uint8_t head[8];
-  if (std::fread(head, 1, sizeof head, file.get()) != sizeof head ||
-      std::memcmp(head, kMagic, sizeof kMagic) != 0) {
-    return " is not a Varnholt archive";
-  }
-  const uint32_t start = le::ReadU32(head + 4);
+std::string_view Resources::Archive::Read() {
   const long end = std::fseek(file.get(), 0, SEEK_END) == 0 ? std::ftell(file.get()) : -1;
-  if (end < 0 || start >= static_cast<uint64_t>(end) ||
-      std::fseek(file.get(), static_cast<long>(start), SEEK_SET) != 0) {
-    return ": no directory";
-  }
-  size = static_cast<uint64_t>(end);
-  Directory directory(file.get(), size - start);
-  uint32_t count = 0;
-  if (!directory.U32(count)) return ": unreadable directory";
-  for (uint32_t i = 0; i < count; ++i) {
-    Entry entry;
-    std::string unused;
-    const bool whole = directory.U32(entry.offset) && directory.U32(entry.packed) &&
-                       directory.Skip(8) && directory.String(entry.spelling) &&
-                       directory.String(unused) && directory.String(entry.alias);
-    if (!whole) return ": bad directory";
-    entry.alias = ascii::Lower(entry.alias);
-    std::string key = ascii::Lower(entry.spelling);
+  size = static_cast<uint64_t>(std::max(end, 0L));
+  const auto read_at = [this](uint64_t at, size_t count) {
+    std::string bytes(count, 0);
+    const bool there = std::fseek(file.get(), static_cast<long>(at), SEEK_SET) == 0;
+    bytes.resize(there ? std::fread(bytes.data(), 1, count, file.get()) : 0);
+    return bytes;
+  };
+  return ReadDirectory(size, read_at, [this](Entry entry) {
+    std::string key = ascii::Lower(entry.name);
     entries.try_emplace(std::move(key), std::move(entry));
-    directory.Skip(4);  // The last entry may lack these bytes.
-  }
-  return {};
+  });
 }
 
 bool Resources::Archive::ReadStored(const Entry& entry, size_t count,
@@ -160,7 +90,7 @@ bool Resources::Open(const PathOf& path_of, std::string* error) {
     auto archive = std::make_unique<Archive>();
     archive->file.reset(std::fopen(path_of("data/" + std::string(name)).c_str(), "rb"));
     if (!archive->file) continue;
-    const std::string_view fault = archive->ReadDirectory();
+    const std::string_view fault = archive->Read();
     if (!fault.empty()) return fail(std::string(name) + std::string(fault));
     archives_.push_back(std::move(archive));
   }
@@ -190,7 +120,7 @@ bool Resources::Read(std::string_view name, std::vector<uint8_t>& out, size_t li
     }
     if (!entry) return false;
     if (!entry->alias.empty()) {
-      key = entry->alias;
+      key = ascii::Lower(entry->alias);
       continue;
     }
     // A little more than the limit, so that the start of a compressed resource usually suffices.
@@ -226,7 +156,7 @@ std::vector<std::string> Resources::Names(std::string_view prefix) const {
 std::string Resources::Spelling(std::string_view lower_name) const {
   for (const auto& archive : archives_) {
     const auto it = archive->entries.find(lower_name);
-    if (it != archive->entries.end()) return it->second.spelling;
+    if (it != archive->entries.end()) return it->second.name;
   }
   return {};
 }
