@@ -3,18 +3,25 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <functional>
 #include <map>
+#include <optional>
+#include <ranges>
 #include <set>
 #include <stdexcept>
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/digests.h"
+#include "game_data/archive_directory.h"
 #include "platform/files.h"
 #include "port/language/pack.h"
 #include "port/small_files.h"
 
 namespace qv::translation {
 namespace {
+
+using random_map::ArchiveEntry, random_map::kEntryTrailer, random_map::ReadDirectory;
 
 // So many bytes behind the English end tell whose data lies there.
 constexpr uint64_t kHeadSize = 4096;
@@ -59,25 +66,44 @@ class Target {
 
   // Refuses an archive that the pack was not made for. One that an earlier try left half done fits.
   void Check() const {
-    const std::string name = "Data/" + archive_.name;
-    if (!exists()) throw Refusal("cannot open " + name);
-    const Refusal foreign(name + " is not the GOG version the translation is for");
-    if (Size() < archive_.size || Size() - archive_.size > archive_.appended) throw foreign;
+    if (!exists()) throw Refusal("cannot open Data/" + archive_.name);
+    if (Size() < archive_.size || Size() - archive_.size > archive_.appended) throw Foreign();
     const bool full = HasFullSize();
     for (const Entry& entry : archive_.entries) {
       const State state = StateOf(entry);
-      if (state == State::kForeign) throw foreign;
+      if (state == State::kForeign) throw Foreign();
       if (state == State::kTranslated && !full) {
-        throw Refusal(name + " is damaged (translated without its data)");
+        throw Refusal("Data/" + archive_.name + " is damaged (translated without its data)");
       }
     }
   }
 
+  // The same for what AppendData would overwrite. The entries must be English.
+  void CheckEnd() const {
+    if (Size() != archive_.size && !IsFreeBehindEnd()) throw Foreign();
+  }
+
   // The size alone does not tell: another release may be just as long.
-  bool HasAllData() const { return HasFullSize() && HasData(archive_.appended); }
+  bool HasAllData() const { return HasFullSize() && HasData(archive_.appended, false); }
   bool HasSomeData() const {
     return archive_.appended != 0 && Size() > archive_.size &&
-           HasData(std::min({Size() - archive_.size, archive_.appended, kHeadSize}));
+           HasData(std::min({Size() - archive_.size, archive_.appended, kHeadSize}), true);
+  }
+
+  // Whether the archive's own directory neither lies nor points behind the English end, where a
+  // modding tool may have added something. The entries must be English.
+  bool IsFreeBehindEnd() const {
+    uint64_t end = 0, directory_end = 0;
+    const auto take = [&](const ArchiveEntry& entry) {
+      directory_end = entry.end;
+      const uint64_t bytes = entry.alias.empty() ? entry.packed : 0;
+      end = std::max({end, entry.end, bytes == 0 ? 0 : entry.offset + bytes});
+    };
+    if (!ReadDirectory(Size(), Reader(), take).empty()) return false;
+    // The pack may name a wrong size. The right one is where its data begins or else, without any,
+    // where the archive's own end is.
+    if (HasSomeData() && Size() - archive_.size > kEntryTrailer) return end <= archive_.size;
+    return std::max(end, directory_end + kEntryTrailer) == archive_.size;
   }
 
   // For these two, no entry may point at the data.
@@ -97,10 +123,18 @@ class Target {
     disk_.Flush(file_);
   }
 
-  void TranslateEntries() const { Switch(State::kEnglish, &Entry::tr); }
-  void RestoreEntries() const { Switch(State::kTranslated, &Entry::en); }
+  void TranslateEntries() const { Switch(archive_.entries, State::kEnglish, &Entry::tr); }
+  void RestoreEntries() const {
+    Switch(archive_.entries, State::kTranslated, &Entry::en);
+    const std::vector<Entry> copies = CopiedEntries();
+    if (!copies.empty()) Switch(copies, State::kTranslated, &Entry::en);
+  }
 
  private:
+  Refusal Foreign() const {
+    return Refusal("Data/" + archive_.name + " is not the GOG version the translation is for");
+  }
+
   uint64_t Size() const { return file_.Size().value_or(0); }
   bool HasFullSize() const {
     return Size() >= archive_.size && Size() - archive_.size == archive_.appended;
@@ -112,15 +146,40 @@ class Target {
     return bytes == View(entry.tr) ? State::kTranslated : State::kForeign;
   }
 
-  bool HasData(uint64_t size) const {
+  // A loss of power leaves zeros where data was not on the disk yet.
+  bool HasData(uint64_t size, bool or_zeros) const {
+    const auto fits = [](char found, char wanted) { return found == wanted || found == 0; };
     return pack_.ForEachPiece(archive_.data_at, size, [&](uint64_t done, std::string_view piece) {
-      return file_.Read(archive_.size + done, piece.size()) == piece;
+      const std::string found = file_.Read(archive_.size + done, piece.size());
+      return found == piece || (or_zeros && std::ranges::equal(found, piece, fits));
     });
   }
 
+  random_map::ReadAt Reader() const {
+    return [this](uint64_t at, size_t size) { return file_.Read(at, size); };
+  }
+
+  // Our entries as a modding tool has taken them over into a new directory, behind all the rest.
+  std::vector<Entry> CopiedEntries() const {
+    if (random_map::PlaceOfDirectory(Reader()).value_or(0) < archive_.size) return {};
+    std::map<std::string, uint64_t> places;
+    const auto take = [&](const ArchiveEntry& entry) {
+      places.try_emplace(entry.name, entry.begin);
+    };
+    ReadDirectory(Size(), Reader(), take);
+    std::vector<Entry> copies;
+    for (Entry entry : archive_.entries) {
+      const auto copy = places.find(random_map::NameInEntry(entry.pos, Reader()));
+      if (copy == places.end()) continue;
+      entry.pos = static_cast<uint32_t>(copy->second);
+      copies.push_back(entry);
+    }
+    return copies;
+  }
+
   // Flushes also when there was nothing to switch: an earlier run may have ended before it did.
-  void Switch(State from, Entry::Bytes Entry::*to) const {
-    for (const Entry& entry : archive_.entries) {
+  void Switch(const std::vector<Entry>& entries, State from, Entry::Bytes Entry::*to) const {
+    for (const Entry& entry : entries) {
       if (entry.en == entry.tr || StateOf(entry) != from) continue;
       if (!disk_.Write(file_, entry.pos, View(entry.*to))) throw CannotWrite(archive_);
     }
@@ -178,31 +237,52 @@ struct Undo {
     const auto written = std::filesystem::last_write_time(pack.path, ignored).time_since_epoch();
     source = pack.path + "\n" + std::to_string(written.count()) + "\n" + game_dir + "\n";
   }
+
+  std::string Text() const { return changes + source + DigestLine(changes + source); }
+
+  static std::string DigestLine(std::string_view text) {
+    return install::Sha256Hex(text.data(), text.size()) + "\n";
+  }
+
+  // Older versions wrote no digest: their last line is a path.
+  static bool IsSound(std::string_view saved) {
+    const size_t line = DigestLine("").size();
+    if (saved.size() < line) return true;
+    const std::string_view digest = saved.substr(saved.size() - line);
+    return digest.find_first_not_of("0123456789abcdef") != line - 1 ||
+           digest == DigestLine(saved.substr(0, saved.size() - line));
+  }
 };
 
 class Changer {
  public:
   Changer(const LanguageChange& change, Disk& disk) : change_(change), disk_(disk) {}
 
+  // Goes on after a failure, so that as little as possible stays translated.
   void ToEnglish() {
     std::vector<std::string> paths = change_.others;
-    paths.insert(paths.end(), {change_.patch, change_.undo_file});
-    for (Pack& pack : Load(paths)) {
-      for (const Target& target : TargetsOf(pack)) {
-        if (target.exists()) target.RestoreEntries();
+    paths.push_back(change_.patch);
+    std::vector<Pack> packs = Load(paths, true);
+    std::optional<Refusal> failure;
+    for (const Target& target : TargetsOf(packs) | std::views::values) {
+      try {
+        target.RestoreEntries();
+      } catch (const Refusal& refusal) {
+        failure = refusal;
       }
     }
+    if (failure) throw *failure;
   }
 
   void ToTranslation() {
     Pack chosen;
     if (!LoadPack(change_.patch, &chosen)) {
-      TakeOut(OtherPacks(true), {});
+      TakeOut(OtherPacks(true));
       throw Refusal(kDamagedPack);
     }
     const Undo undo(chosen, change_.game_dir);
     const std::string saved = ReadFile(change_.undo_file);
-    const bool recorded = saved == undo.changes + undo.source;
+    const bool recorded = saved.starts_with(undo.changes + undo.source);
 
     std::vector<Target> targets;
     for (const Target& target : TargetsOf(chosen)) {
@@ -215,7 +295,7 @@ class Changer {
 
     std::vector<Pack> others = OtherPacks(!saved.starts_with(undo.changes));
     if (!targets.empty()) std::erase_if(others, [&](Pack& pack) { return SamePack(chosen, pack); });
-    TakeOut(std::move(others), targets);
+    TakeOut(std::move(others));
 
     for (const Target& target : targets) target.Check();
     std::vector<Target> without_data;
@@ -223,7 +303,8 @@ class Changer {
       if (!target.HasAllData()) without_data.push_back(target);
     }
     for (const Target& target : without_data) target.RestoreEntries();
-    if (!recorded && !disk_.Replace(change_.undo_file, undo.changes + undo.source)) {
+    for (const Target& target : without_data) target.CheckEnd();
+    if (!recorded && !disk_.Replace(change_.undo_file, undo.Text())) {
       throw Refusal("cannot write " + change_.undo_file + " (no space?)");
     }
     for (const Target& target : without_data) target.AppendData();
@@ -231,7 +312,11 @@ class Changer {
   }
 
  private:
-  static std::vector<Pack> Load(const std::vector<std::string>& paths) {
+  // The undo file comes first: what it calls English was found in the archives.
+  std::vector<Pack> Load(std::vector<std::string> paths, bool with_undo_file) const {
+    if (with_undo_file && Undo::IsSound(ReadFile(change_.undo_file))) {
+      paths.insert(paths.begin(), change_.undo_file);
+    }
     std::vector<Pack> packs;
     for (const std::string& path : paths) {
       if (Pack pack; LoadPack(path, &pack)) packs.push_back(std::move(pack));
@@ -242,8 +327,7 @@ class Changer {
   std::vector<Pack> OtherPacks(bool with_undo_file) const {
     std::vector<std::string> paths = change_.others;
     std::erase(paths, change_.patch);
-    if (with_undo_file) paths.push_back(change_.undo_file);
-    return Load(paths);
+    return Load(paths, with_undo_file);
   }
 
   std::vector<Target> TargetsOf(Pack& pack) {
@@ -259,23 +343,28 @@ class Changer {
     return targets;
   }
 
-  // Two releases of a translation may begin with the same data, so that the head of what an archive
-  // carries seems to be the older one's while entries of the newer one point behind it. Hence
-  // nothing is cut before all packs' entries are English, nor under entries of the chosen one.
-  void TakeOut(std::vector<Pack> packs, const std::vector<Target>& chosen) {
-    std::vector<Target> targets;
+  // By English size, the largest first: a pack that was made for a translated game lies on top of
+  // that translation. Archives that are not there are left out.
+  using Targets = std::multimap<uint64_t, Target, std::greater<>>;
+  Targets TargetsOf(std::vector<Pack>& packs) {
+    Targets targets;
     for (Pack& pack : packs) {
       for (const Target& target : TargetsOf(pack)) {
-        if (target.exists()) targets.push_back(target);
+        if (target.exists()) targets.emplace(target.archive().size, target);
       }
     }
-    for (const Target& target : targets) target.RestoreEntries();
-    for (const Target& target : targets) {
-      const bool in_use = std::ranges::any_of(chosen, [&](const Target& other) {
-        return ascii::EqualNoCase(other.archive().name, target.archive().name) &&
-               other.Any(State::kTranslated);
-      });
-      if (!in_use && target.HasSomeData() && !target.Any(State::kForeign)) target.CutData();
+    return targets;
+  }
+
+  // Two releases of a translation may begin with the same data, so that the head of what an archive
+  // carries seems to be the older one's while entries of the newer one point behind it. Hence
+  // nothing is cut before all packs' entries are English.
+  void TakeOut(std::vector<Pack> packs) {
+    const Targets targets = TargetsOf(packs);
+    for (const Target& target : targets | std::views::values) target.RestoreEntries();
+    for (const Target& target : targets | std::views::values) {
+      const bool english = !target.Any(State::kForeign);
+      if (english && target.HasSomeData() && target.IsFreeBehindEnd()) target.CutData();
     }
   }
 
@@ -290,16 +379,19 @@ class Changer {
 
 bool qv::SetGameLanguage(const LanguageChange& change, std::string* error,
                          translation::Disk& disk) {
-  try {
-    translation::Changer changer(change, disk);
-    if (change.code == "en") {
-      changer.ToEnglish();
-    } else {
-      changer.ToTranslation();
+  const auto refusal = [&](bool to_english) -> std::string {
+    try {
+      translation::Changer changer(change, disk);
+      to_english ? changer.ToEnglish() : changer.ToTranslation();
+      return {};
+    } catch (const translation::Refusal& why) {
+      return why.what();
     }
-    return true;
-  } catch (const translation::Refusal& refusal) {
-    *error = refusal.what();
-    return false;
-  }
+  };
+  const bool english = change.code == "en";
+  const std::string why = refusal(english);
+  if (why.empty()) return true;
+  if (!english) refusal(true);
+  *error = why;
+  return false;
 }

@@ -2,7 +2,8 @@
 //
 // At every moment, whatever stops the program, each directory entry points at whole data: data is
 // appended and flushed before an entry is switched to it, and entries are switched back and flushed
-// before data is cut off. The next call finishes or undoes what was begun.
+// before data is cut off. The next call finishes or undoes what was begun. What others have added
+// to an archive stays: a pack that does not leave room for it is refused.
 #pragma once
 
 #include <string>
@@ -21,7 +22,8 @@ struct LanguageChange {
   std::string undo_file;
 };
 
-// True when the archives now carry the language; else `error` says why not. Going back to English
+// True when the archives now carry the language. Else `error` says why not, and a translation that
+// was refused leaves all of them English, as far as they can be written. Going back to English
 // restores every byte that the archives had, but leaves the data behind their end, so that the way
 // back to the translation needs no copying.
 bool SetGameLanguage(const LanguageChange& change, std::string* error,

@@ -195,6 +195,20 @@ TEST_F(GameLanguage, IsEnglishWhenThePackDoesNotFit) {
   EXPECT_FALSE(fs::exists(player / "translation"));
 }
 
+TEST_F(GameLanguage, IsEnglishInEveryArchiveWhenOneHasChanged) {
+  PutContents(saved, "ru");
+  ASSERT_EQ(Start(), "ru");
+  PutContents(game / "Data/updates.qvr", Contents(game / "Data/updates.qvr") + "x");
+  for (int start = 0; start < 2; ++start) {
+    EXPECT_EQ(Start(), "en");
+    EXPECT_EQ(shown,
+              Texts{"The Russian translation cannot be applied: Data/updates.qvr is not the GOG "
+                    "version the translation is for. The game starts in English."});
+    EXPECT_TRUE(game.Reads({"en"}));
+    EXPECT_EQ(Contents(saved), "ru");
+  }
+}
+
 TEST_F(GameLanguage, ANewReleaseTakesTheOldOnesPlace) {
   Load(ListOf({Record("ru"), Record("uk")}));
   ASSERT_EQ(Start("uk"), "uk");

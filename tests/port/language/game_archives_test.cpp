@@ -4,6 +4,7 @@
 
 #include <tuple>
 
+#include "port/language/pack.h"
 #include "test_game.h"
 
 namespace qv::test {
@@ -11,8 +12,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-const std::vector<std::string> kReleases = {"en",          "ru",      "ru-mended",
-                                            "ru-extended", "ru-long", "uk"};
+using Texts = std::vector<std::string>;
+
+const Texts kReleases = {"en", "ru", "ru-mended", "ru-extended", "ru-long", "uk"};
 
 // What is left to tell which pack was applied before.
 enum class Known { kPacks, kUndoFile, kBoth };
@@ -51,9 +53,11 @@ class ChangeOfLanguage
   const std::string from = std::get<0>(GetParam()).first;
   const std::string to = std::get<0>(GetParam()).second;
   const Known known = std::get<1>(GetParam());
+
+  void StopAfterEveryWrite(bool lose_power) const;
 };
 
-TEST_P(ChangeOfLanguage, SurvivesAStopAfterEveryWrite) {
+void ChangeOfLanguage::StopAfterEveryWrite(bool lose_power) const {
   for (const std::string& next : std::set<std::string>{to, from, "en"}) {
     for (int stop = 1;; ++stop) {
       SCOPED_TRACE(from + " to " + to + ", stopped after " + std::to_string(stop));
@@ -61,6 +65,7 @@ TEST_P(ChangeOfLanguage, SurvivesAStopAfterEveryWrite) {
       ASSERT_EQ(player.Set(from), "");
       TestDisk disk;
       disk.stop_after = stop;
+      disk.lose_power = lose_power;
       try {
         ASSERT_EQ(player.Set(to, disk), "");
         ASSERT_TRUE(player.game.Reads({to}));
@@ -74,6 +79,13 @@ TEST_P(ChangeOfLanguage, SurvivesAStopAfterEveryWrite) {
   }
 }
 
+TEST_P(ChangeOfLanguage, SurvivesAStopAfterEveryWrite) {
+  StopAfterEveryWrite(/*lose_power=*/false);
+}
+TEST_P(ChangeOfLanguage, SurvivesALossOfPowerAfterEveryWrite) {
+  StopAfterEveryWrite(/*lose_power=*/true);
+}
+
 TEST_P(ChangeOfLanguage, SurvivesTheFailureOfEveryWrite) {
   for (int failing = 1;; ++failing) {
     SCOPED_TRACE(from + " to " + to + ", failing at " + std::to_string(failing));
@@ -84,7 +96,9 @@ TEST_P(ChangeOfLanguage, SurvivesTheFailureOfEveryWrite) {
     const std::string error = player.Set(to, disk);
     if (disk.changes < failing) break;
     ASSERT_TRUE(error.empty() || error.starts_with("cannot write ")) << error;
-    ASSERT_TRUE(error.empty() ? player.game.Reads({to}) : player.game.Reads({"en", from, to}));
+    ASSERT_TRUE(player.game.Reads(error.empty() ? Texts{to}
+                                  : to == "en"  ? Texts{"en", from}
+                                                : Texts{"en"}));
     player.ExpectToReach(to);
   }
 }
@@ -169,7 +183,7 @@ TEST(SetGameLanguage, NoticesThatThePackFileWasOverwritten) {
   EXPECT_EQ(FilesIn(game / "Data"), FilesIn(TEST_PACKS "/game/Data"));
 }
 
-TEST(SetGameLanguage, TouchesNothingInAGameThatThePackDoesNotFit) {
+TEST(SetGameLanguage, LeavesAGameThatThePackDoesNotFitInEnglish) {
   const std::string english = Contents(TEST_PACKS "/game/Data/updates.qvr");
   const Player translated;
   ASSERT_EQ(translated.Set("ru"), "");
@@ -189,22 +203,189 @@ TEST(SetGameLanguage, TouchesNothingInAGameThatThePackDoesNotFit) {
     const Player player{{}, Known::kUndoFile};
     fs::remove(player.game / "Data/updates.qvr");
     if (!archive.empty()) PutContents(player.game / "Data/updates.qvr", archive);
-    TestDisk disk;
-    EXPECT_EQ(player.Set("ru", disk), sentence);
-    EXPECT_EQ(disk.changes, 0);
+    auto expected = FilesIn(player.game.path());
+    // What was Russian is English then, but for the data.
+    if (archive.starts_with(russian.substr(0, english.size()))) {
+      expected["Data/updates.qvr"].replace(0, english.size(), english);
+    }
+    EXPECT_EQ(player.Set("ru"), sentence);
+    EXPECT_TRUE(FilesIn(player.game.path()) == expected);
+  }
+}
+
+constexpr char kForeignText[] = "Data/text.qvr is not the GOG version the translation is for";
+
+TEST(SetGameLanguage, LeavesWhatAModdingToolAdded) {
+  const std::string mod = "what the mod brings";
+  struct History {
+    Texts releases;
+    bool behind_directory = false;  // rather than at the end of the file
+  };
+  const History kHistories[] = {{{}},         {{"ru", "en"}}, {{"ru", "en"}, true},
+                                {{"ru"}},     {{"uk", "en"}}, {{"uk", "ru-long", "en"}, true},
+                                {{"ru-long"}}};
+  for (const Known known : {Known::kPacks, Known::kUndoFile, Known::kBoth}) {
+    for (const History& history : kHistories) {
+      for (const std::string next : {"en", "ru", "ru-long", "uk"}) {
+        SCOPED_TRACE(testing::PrintToString(history.releases) + " to " + next);
+        const Player player{{}, known};
+        for (const std::string& release : history.releases) ASSERT_EQ(player.Set(release), "");
+        const std::string path = player.game / "Data/text.qvr", before = Contents(path);
+        const size_t place = history.behind_directory ? DirectoryOf(before).second : before.size();
+        PutContents(path, WithAddition(before, "mod", mod, place));
+        for (const std::string& language : {next, next}) {
+          EXPECT_EQ(player.Set(language), language == "en" ? "" : kForeignText);
+          EXPECT_TRUE(player.game.Reads({"en"}));
+          EXPECT_EQ(player.game.Resource("mod"), mod);
+        }
+      }
+    }
   }
 }
 
 TEST(SetGameLanguage, CutsOffOnlyWhatItKnows) {
-  const Player player;
-  const std::string archive = player.game / "Data/updates.qvr";
-  const std::string longer = Contents(archive) + "somebody else's addition to the archive";
-  PutContents(archive, longer);
-  EXPECT_NE(player.Set("uk"), "");
-  EXPECT_EQ(Contents(archive), longer);
+  // Shorter than the pack's data, and without a new directory: an entry was changed in its place.
+  const std::string english = Contents(TEST_PACKS "/game/Data/text.qvr");
+  const std::string addition = "somebody else's credits";
+  const size_t entry = english.rfind("credits") - 18;
+  std::string replaced = english + addition;
+  replaced.replace(entry, 12,
+                   recomp::test::Number(english.size(), 4) +
+                       recomp::test::Number(addition.size(), 4) +
+                       recomp::test::Number(addition.size(), 4));
+  for (const Known known : {Known::kPacks, Known::kUndoFile}) {
+    const Player player{{}, known};
+    const std::string archive = player.game / "Data/text.qvr";
+    PutContents(archive, replaced);
+    ASSERT_EQ(player.game.Resource("credits"), addition);
+    EXPECT_EQ(player.Set("ru-long"), kForeignText);
+    EXPECT_EQ(Contents(archive), replaced);
 
-  fs::remove(archive);
-  EXPECT_EQ(player.Set("en"), "");
+    fs::remove(archive);
+    EXPECT_EQ(player.Set("en"), "");
+  }
+}
+
+TEST(SetGameLanguage, RefusesAPackWithAnyWrongBitInASize) {
+  const std::string sound = Contents(PackOf("ru"));
+  for (const bool data_left : {false, true}) {
+    const Player player;
+    if (data_left) {
+      ASSERT_EQ(player.Set("ru"), "");
+      ASSERT_EQ(player.Set("en"), "");
+    }
+    const auto archives = FilesIn(player.game / "Data");
+    const std::string pack = player.game / "wrong.qvp";
+    for (const std::string name : {"text.qvr", "updates.qvr"}) {
+      for (size_t bit = 0; bit < 64; ++bit) {
+        SCOPED_TRACE(name + ", bit " + std::to_string(bit) + (data_left ? ", data left" : ""));
+        std::string damaged = sound;
+        damaged[sound.find(name) + name.size() + bit / 8] ^= static_cast<char>(1 << bit % 8);
+        PutContents(pack, damaged);
+        std::string error;
+        EXPECT_FALSE(SetGameLanguage(
+            {player.game.path(), "ru", pack, {pack}, player.game / "no-undo"}, &error));
+        EXPECT_EQ(error, "Data/" + name + " is not the GOG version the translation is for");
+        ASSERT_TRUE(FilesIn(player.game / "Data") == archives);
+      }
+    }
+  }
+}
+
+// What a pack appends to each of its archives.
+Texts DataOf(translation::Pack& pack) {
+  Texts data;
+  for (const translation::Archive& archive : pack.archives) {
+    const auto append = [&last = data.emplace_back()](uint64_t, std::string_view piece) {
+      last += piece;
+      return true;
+    };
+    EXPECT_TRUE(pack.ForEachPiece(archive.data_at, archive.appended, append));
+  }
+  return data;
+}
+
+// One player's program knows nothing of the pack that another's has put into the same game.
+TEST(SetGameLanguage, LeavesTheDataOfAPackThatItDoesNotKnow) {
+  const Player other;
+  ASSERT_EQ(other.Set("ru"), "");
+  translation::Pack uk;
+  ASSERT_TRUE(LoadPack(PackOf("uk"), &uk));
+  std::erase_if(uk.archives, [](const auto& archive) { return archive.name == "text.qvr"; });
+  const std::string pack = other.game / "rules.qvp";
+  PutContents(pack, WriteIndex(uk.archives, DataOf(uk)));
+  std::string error;
+  EXPECT_FALSE(
+      SetGameLanguage({other.game.path(), "uk", pack, {pack}, other.game / "my-undo"}, &error));
+  EXPECT_EQ(error, "Data/updates.qvr is not the GOG version the translation is for");
+  EXPECT_TRUE(other.game.Reads({"ru"}));
+}
+
+TEST(SetGameLanguage, TakesOutAPackThatLiesOnTopOfAnother) {
+  for (const std::string next : {"en", "ru", "uk"}) {
+    const Player player;
+    ASSERT_EQ(player.Set("ru"), "");
+    translation::Pack uk;
+    ASSERT_TRUE(LoadPack(PackOf("uk"), &uk));
+    for (translation::Archive& archive : uk.archives) {  // as if made for the Russian game
+      const std::string russian = Contents(player.game / ("Data/" + archive.name));
+      for (translation::Entry& entry : archive.entries) {
+        std::copy_n(russian.begin() + entry.pos, entry.en.size(), entry.en.begin());
+        const uint8_t* place = recomp::AsBytes({entry.tr.data(), 4}).data();
+        const auto moved = le::ReadU32(place) + russian.size() - archive.size;
+        std::ranges::copy(recomp::test::Number(moved, 4), entry.tr.begin());
+      }
+      archive.size = russian.size();
+    }
+    const std::string top = player.game / "top.qvp";
+    PutContents(top, WriteIndex(uk.archives, DataOf(uk)));
+    std::string error;
+    ASSERT_TRUE(
+        SetGameLanguage({player.game.path(), "uk", top, {}, player.game / "my-undo"}, &error))
+        << error;
+    ASSERT_EQ(player.game.Resource("rules"), "uk rules");
+    ASSERT_EQ(player.game.Resource("tips"), "ru tips");
+
+    LanguageChange change = {player.game.path(),
+                             next,
+                             next == "en" ? "" : PackOf(next),
+                             {PackOf("ru"), top},
+                             player.game / "undo"};
+    EXPECT_TRUE(SetGameLanguage(change, &error)) << error;
+    EXPECT_TRUE(player.game.Reads({next}));
+  }
+}
+
+TEST(SetGameLanguage, TakesNothingFromADamagedUndoFile) {
+  const Player player{{}, Known::kUndoFile};
+  ASSERT_EQ(player.Set("uk"), "");
+  const auto archives = FilesIn(player.game / "Data");
+  const std::string undo = Contents(player.game / "undo");
+  for (size_t i = 0; i < undo.size(); ++i) {
+    std::string wrong_bit = undo;
+    wrong_bit[i] ^= static_cast<char>(1 << i % 8);
+    for (const std::string& damaged : {undo.substr(0, i), wrong_bit}) {
+      for (const auto& [name, contents] : archives) {
+        PutContents(player.game / ("Data/" + name), contents);
+      }
+      PutContents(player.game / "undo", damaged);
+      EXPECT_EQ(player.Set("en"), "");
+      ASSERT_TRUE(player.game.Reads({"en", "uk"})) << i;
+      const bool translated = player.Set("ru").empty();
+      ASSERT_TRUE(player.game.Reads(translated ? Texts{"ru"} : Texts{"en", "uk"})) << i;
+    }
+  }
+}
+
+TEST(SetGameLanguage, TakesAnUndoFileOfAnOlderVersion) {
+  const Player player{{}, Known::kUndoFile};
+  ASSERT_EQ(player.Set("uk"), "");
+  constexpr size_t kDigestLine = 65;
+  fs::resize_file(player.game / "undo", fs::file_size(player.game / "undo") - kDigestLine);
+  TestDisk disk;
+  EXPECT_EQ(player.Set("uk", disk), "");
+  EXPECT_EQ(disk.changes, 0);
+  player.ExpectToReach("en");
 }
 
 TEST(SetGameLanguage, FindsArchivesInAnyLetterCase) {

@@ -2,16 +2,19 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cstdint>
 #include <filesystem>
 #include <map>
-#include <set>
 #include <string>
 #include <vector>
 
+#include "base/bytes.h"
+#include "base/little_endian.h"
 #include "file_contents.h"
+#include "game_data/resource_maker.h"
 #include "game_data/resources.h"
 #include "port/language/disk.h"
 #include "temp_folder.h"
@@ -34,6 +37,34 @@ inline std::map<std::string, std::string> FilesIn(const std::filesystem::path& f
     if (file.is_regular_file()) files[file.path().lexically_relative(folder)] = Contents(file);
   }
   return files;
+}
+
+// Where the directory of an archive begins, and where it ends.
+inline std::pair<size_t, size_t> DirectoryOf(const std::string& archive) {
+  const uint8_t* bytes = recomp::AsBytes(archive).data();
+  const size_t begin = le::ReadU32(bytes + 4);
+  size_t end = begin + 4;
+  for (uint32_t left = le::ReadU32(bytes + begin); left > 0; --left) {
+    end += 16;
+    for (int text = 0; text < 3; ++text) end += 2 + le::ReadU16(bytes + end);
+    end += 4;
+  }
+  return {begin, end};
+}
+
+// An archive as a modding tool leaves it: at `place` follow another resource, and a new directory
+// with all that was in the old one.
+inline std::string WithAddition(std::string archive, const std::string& name,
+                                const std::string& contents, size_t place) {
+  using recomp::test::Counted, recomp::test::Number;
+  const auto [begin, end] = DirectoryOf(archive);
+  const size_t count = le::ReadU32(recomp::AsBytes(archive).data() + begin);
+  const std::string addition = contents + Number(count + 1, 4) +
+                               archive.substr(begin + 4, end - begin - 4) + Number(place, 4) +
+                               Number(contents.size(), 4) + std::string(8, 0) + Counted(name) +
+                               Counted("") + Counted("") + std::string(4, 0);
+  archive.replace(4, 4, Number(place + contents.size(), 4));
+  return archive.replace(place, addition.size(), addition);
 }
 
 class TestGame : public TempFolder {
@@ -61,6 +92,14 @@ class TestGame : public TempFolder {
     return testing::AssertionSuccess();
   }
 
+  std::string Resource(const std::string& name) const {
+    random_map::Resources resources;
+    std::vector<uint8_t> bytes;
+    resources.Open(*this / "Data", nullptr);
+    resources.Read(name, bytes);
+    return {bytes.begin(), bytes.end()};
+  }
+
   // Whether the archives begin with every byte of the English ones.
   bool IsRestored() const {
     return std::ranges::all_of(FilesIn(TEST_PACKS "/game"), [this](const auto& file) {
@@ -78,6 +117,7 @@ class TestDisk : public translation::Disk {
   using Fd = translation::Fd;
 
   int stop_after = 0;          // that many changes, with Stopped
+  bool lose_power = false;     // then, so that data reads as zeros unless it was flushed
   int fail_at = 0;             // the change of that number
   uint64_t room = UINT64_MAX;  // for files to grow
   int changes = 0;
@@ -86,7 +126,7 @@ class TestDisk : public translation::Disk {
   bool Write(const Fd& file, uint64_t at, std::string_view bytes) override {
     const bool entry = bytes.size() == 12;
     EXPECT_FALSE((entry ? unflushed_data_ : unflushed_entries_).contains(file.get()));
-    (entry ? unflushed_entries_ : unflushed_data_).insert(file.get());
+    (entry ? unflushed_entries_ : unflushed_data_).try_emplace(file.get(), at);
     const uint64_t size = *file.Size();
     const bool fits = at + bytes.size() <= size || at + bytes.size() - size <= room;
     if (!fits) bytes = bytes.substr(0, size + room - at);
@@ -102,6 +142,7 @@ class TestDisk : public translation::Disk {
   }
   bool Cut(const Fd& file, uint64_t size) override {
     EXPECT_FALSE(unflushed_entries_.contains(file.get()));
+    unflushed_data_.erase(file.get());
     return Change([&] { return Disk::Cut(file, size); });
   }
   bool Flush(const Fd& file) override {
@@ -135,11 +176,21 @@ class TestDisk : public translation::Disk {
   bool Change(Action action) {
     if (++changes == fail_at) return false;
     const bool done = action();
-    if (changes == stop_after) throw Stopped();
+    if (changes == stop_after) {
+      if (lose_power) LoseData();
+      throw Stopped();
+    }
     return done;
   }
 
-  std::set<int> unflushed_data_, unflushed_entries_;
+  void LoseData() const {
+    for (const auto& [fd, at] : unflushed_data_) {
+      const std::string zeros(::lseek(fd, 0, SEEK_END) - at, 0);
+      EXPECT_EQ(::pwrite(fd, zeros.data(), zeros.size(), at), std::ssize(zeros));
+    }
+  }
+
+  std::map<int, uint64_t> unflushed_data_, unflushed_entries_;  // where they begin
 };
 
 }  // namespace qv::test
