@@ -34,6 +34,7 @@ void SaveLanguage(const std::string& code) {
   if (!SaveSetting(LanguageInUse().saved, code)) {
     return ShowMessage("", TrIn(UiLang(), "Could not save the setting"));
   }
+  if (code == NextLanguage()) return;
   Lasting<Picked>().code = code;
   ShowMessage("", TrIn(UiLang(), "Restart the game to apply the new language."));
 }
@@ -121,7 +122,8 @@ void ShowSettings() {
 }
 
 void PickLanguage(const std::string& code) {
-  if (code == NextLanguage()) return;
+  // What shows need not be what was saved: that translation may have been refused.
+  if (code == NextLanguage()) return SaveLanguage(code);
   const std::string lang = UiLang(), note = PackDownloadNote(code, lang);
   if (note.empty()) return SaveLanguage(code);
   ShowMessage(TrIn(lang, "Language pack"), note,

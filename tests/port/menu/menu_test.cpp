@@ -255,11 +255,13 @@ TEST_F(MenuTest, EverySettingIsKeptAtOnce) {
 TEST_F(MenuTest, GameLanguageIsPickedForTheNextStart) {
   LoadLanguages(home.path());
   const auto pick = [this](const char* from, const char* to) { Click(from), Click(to); };
+  recomp::test::PutContents(home / "language", "uk");  // whose pack start-up has refused
   ClickGear();
   pick("English", "English");
+  EXPECT_EQ(Contents(home / "language"), "en");
   pick("English", "Русский");
   Click("Cancel");
-  EXPECT_FALSE(std::filesystem::exists(home / "language"));
+  EXPECT_EQ(Contents(home / "language"), "en");
   pick("English", "Русский");
   Click("Download");
   EXPECT_TRUE(Find("Restart the game to apply the new language."));
