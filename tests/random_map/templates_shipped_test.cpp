@@ -297,6 +297,11 @@ class ShippedTemplateMaps : public testing::TestWithParam<Row> {
     std::string error;
     EXPECT_TRUE(GenerateMap(SyntheticCatalog(), setup, map, &error, nullptr))
         << players << " players, seed " << setup.seed << ": " << error;
+    // Such a link is left out, and others take its place that the template did not want.
+    for (const std::string& line : map.log) {
+      EXPECT_FALSE(line.ends_with("the zones do not border each other"))
+          << players << " players, seed " << setup.seed << ": " << line;
+    }
   }
 };
 
