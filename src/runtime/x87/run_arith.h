@@ -26,10 +26,6 @@ struct RV {
 // The operation once the operands are in order. Not numbered like Op.
 enum class FOp : uint32_t { Add = 0, Sub = 1, Mul = 2, Div = 3 };
 
-constexpr FOp FOpOf(Op op) {
-  if (op == Op::Add || op == Op::Mul) return op == Op::Add ? FOp::Add : FOp::Mul;
-  return op == Op::Sub || op == Op::SubR ? FOp::Sub : FOp::Div;
-}
 constexpr bool IsReversed(Op op) {
   return op == Op::SubR || op == Op::DivR;
 }

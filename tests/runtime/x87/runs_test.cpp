@@ -154,7 +154,10 @@ class SpelledOutRun {
 
  private:
   run::RV Arith(Op op, run::V dst, run::V src) const {
-    const run::FOp fop = run::FOpOf(op);
+    // Add, Mul, Sub, SubR, Div, DivR
+    static constexpr run::FOp kFOps[] = {run::FOp::Add, run::FOp::Mul, run::FOp::Sub,
+                                         run::FOp::Sub, run::FOp::Div, run::FOp::Div};
+    const run::FOp fop = kFOps[static_cast<int>(op)];
     const run::V a = run::IsReversed(op) ? src : dst, b = run::IsReversed(op) ? dst : src;
     const int precision = cw_ >> 8 & 3, rc = cw_ >> 10 & 3;
     run::RV r;
