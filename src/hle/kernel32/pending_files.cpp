@@ -38,8 +38,9 @@ void PendingFile::TakeOver(int fd) {
 }
 
 std::error_code PendingFile::Write(int fd, const void* bytes, size_t size, size_t& done) {
-  const std::lock_guard lock(mu_);
+  const std::shared_lock writing(writes_mu_);
   const std::error_code error = platform::Write(fd, bytes, size, done);
+  const std::lock_guard lock(mu_);
   int64_t position = 0;
   if (finished_ || platform::GetPosition(fd, position)) return error;
   const int64_t begin = position - static_cast<int64_t>(done);
@@ -66,6 +67,7 @@ bool PendingFile::IsComplete() {
 }
 
 std::error_code PendingFile::Finish() {
+  const std::lock_guard no_write(writes_mu_);
   const std::lock_guard lock(mu_);
   if (finished_) return error_;
   if (missing_begin_ == missing_end_) error_ = replacement_->Commit();

@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <shared_mutex>
 #include <string>
 #include <system_error>
 
@@ -44,6 +45,7 @@ class PendingFile {
  private:
   std::string Place() const;  // where the new contents lie
 
+  std::shared_mutex writes_mu_;  // shared by writes, which may take long; before `mu_`
   std::mutex mu_;
   const std::string host_path_;
   std::optional<platform::FileReplacement> replacement_;

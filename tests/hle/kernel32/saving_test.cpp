@@ -8,12 +8,14 @@
 #include <array>
 #include <chrono>
 #include <functional>
+#include <future>
 #include <string>
 #include <thread>
 
 #include "full_disk.h"
 #include "hle/guest_files.h"
 #include "hle/kernel32/files.h"
+#include "hle/kernel32/pending_files.h"
 #include "platform/host_process.h"
 #include "platform/replacement.h"
 #include "temp_folder.h"
@@ -397,6 +399,25 @@ TEST_F(Saving, KeepsGamesWholeBetweenThreads) {
     EXPECT_TRUE(IsWhole(FileText(saved()), 10'000));
     EXPECT_NE(call("GetFileAttributesA", game), 0xFFFFFFFF);
   });
+}
+
+// On a slow disk a write takes seconds.
+TEST_F(Saving, TellsOfAGameWhileAnotherThreadWritesIt) {
+  ASSERT_TRUE(guest.Save("game.sav", "old"));
+  int disk[2];
+  ASSERT_EQ(::pipe(disk), 0);
+  std::error_code error;
+  FileObject file(disk[1], true, BeginPending("game.sav", saved(), error));
+  std::string game(kGameSize, 'n');
+  const std::jthread writer([&] { file.Write(game.data(), game.size()); });
+  std::string read(kGameSize, ' ');
+  ASSERT_EQ(::read(disk[0], read.data(), 1), 1) << "the write is under way";
+  const auto told = std::async(std::launch::async, [] {
+    platform::FileStatus status;
+    return FindReadablePending("game.sav")->GetStatus(status);
+  });
+  EXPECT_EQ(told.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+  for (size_t done = 1; done < game.size();) done += ::read(disk[0], read.data(), read.size());
 }
 
 // Games leave files to the system when they end.
