@@ -28,7 +28,8 @@ class SoftDevice final : public Device {
     dirty_ = front_.bounds();
   }
 
-  // Textures have one level, and a cube has no faces: nothing here ever samples them.
+  // Textures have one level, a cube has no faces, and blocks are not unpacked: nothing here ever
+  // samples them.
 
   TextureId CreateTexture(int w, int h, int, Format fmt, bool) override {
     auto entry = std::ranges::find_if(textures_, [](const auto& texture) { return !texture; });
@@ -48,7 +49,7 @@ class SoftDevice final : public Device {
   void UpdateTexture(TextureId id, int level, const Rect& r, const void* src,
                      uint32_t pitch) override {
     Surface* texture = Texture(id);
-    if (!texture || level != 0) return;
+    if (!texture || level != 0 || IsCompressed(texture->fmt)) return;
     texture->Copy(src, pitch, texture->fmt, {0, 0, r.width(), r.height()}, r);
   }
   TextureId CreateCubeTexture(int size, int levels, Format fmt) override {

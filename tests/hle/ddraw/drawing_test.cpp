@@ -190,6 +190,14 @@ TEST_P(Drawing, TheBackBufferStaysItselfWhileDirect3dDrawsIntoATexture) {
   EXPECT_EQ(Pixel(back, 115, 65), kGreen);
 }
 
+// It has a quarter as many rows in memory as pixels in its height.
+TEST_P(Drawing, ALargeCompressedTextureIsNotReadPastItsEnd) {
+  Start();
+  const uint32_t texture = Create(Describe(kDDSCAPS_TEXTURE, 2048, 2048, Format::DXT5));
+  Lock(texture);
+  EXPECT_EQ(Unlock(texture), kDD_OK);
+}
+
 TEST_P(Drawing, SurfacesOutliveTheirWindow) {
   Start();
   Fill(primary, {}, kRed);
