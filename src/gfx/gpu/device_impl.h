@@ -169,8 +169,13 @@ class GpuDevice final : public Device {
     Owned<T> buffer;
     uint32_t capacity = 0;
   };
+  struct Readable {
+    Region region;
+    bool alpha = false;  // its pixels have one; all others are read as opaque
+  };
   struct Read {
     Rect r, c;  // asked for, and inside the texture
+    bool alpha = false;
     Sized<SDL_GPUTransferBuffer> download;
     Owned<SDL_GPUFence> fence;  // none when there is nothing to read
   };
@@ -178,8 +183,8 @@ class GpuDevice final : public Device {
   std::map<uint32_t, Read> reads_;
   uint32_t next_read_ = 1;
 
-  Region ReadableTarget();
-  void StartRead(Read& read, const Region& from, const Rect& r, uint32_t least_capacity);
+  Readable ReadableTarget();
+  void StartRead(Read& read, const Readable& from, const Rect& r, uint32_t least_capacity);
   void FinishRead(Read& read, void* dst, uint32_t pitch, Format fmt);
 
   // ---- pipelines.cpp

@@ -12,14 +12,18 @@ constexpr uint32_t kSharedCapacity = 1 << 20;
 }  // namespace
 
 // Floating-point pixels are not read.
-Region GpuDevice::ReadableTarget() {
+GpuDevice::Readable GpuDevice::ReadableTarget() {
   Rebind();
-  return pass_.formats.color[0] == kArgbFormat ? pass_.colors[0] : Region{};
+  if (pass_.formats.color[0] != kArgbFormat) return {};
+  return {pass_.colors[0], pass_.formats.alpha};
 }
 
-void GpuDevice::StartRead(Read& read, const Region& from, const Rect& r, uint32_t least_capacity) {
+void GpuDevice::StartRead(Read& read, const Readable& from, const Rect& r,
+                          uint32_t least_capacity) {
+  const Region& region = from.region;
   read.r = r;
-  read.c = Intersection(r, from.rect);
+  read.c = Intersection(r, region.rect);
+  read.alpha = from.alpha;
   if (read.c.empty()) return Flush();
 
   const uint32_t size = RowPitch(Format::A8R8G8B8, read.c.width()) * read.c.height();
@@ -33,7 +37,7 @@ void GpuDevice::StartRead(Read& read, const Region& from, const Rect& r, uint32_
   SDL_GPUCommandBuffer* commands = Commands();
   FlushInto(commands);
   SDL_GPUCopyPass* copy = SDL_BeginGPUCopyPass(commands);
-  const SDL_GPUTextureRegion source = Region{from.tex, read.c, from.level}.ForCopy();
+  const SDL_GPUTextureRegion source = Region{region.tex, read.c, region.level}.ForCopy();
   const SDL_GPUTextureTransferInfo destination{read.download.buffer.get()};
   SDL_DownloadFromGPUTexture(copy, &source, &destination);
   SDL_EndGPUCopyPass(copy);
@@ -51,7 +55,8 @@ void GpuDevice::FinishRead(Read& read, void* dst, uint32_t pitch, Format fmt) {
   uint8_t* row = static_cast<uint8_t*>(dst) + OffsetIn(read.r, read.c, pitch, fmt);
   const auto width = static_cast<size_t>(read.c.width());
   for (int y = 0; y < read.c.height(); ++y, argb += width, row += pitch) {
-    if (fmt != Format::R5G6B5) MakeOpaque({argb, width});  // which has no bit to spare for alpha
+    // R5G6B5 has no bit to spare for it.
+    if (!read.alpha && fmt != Format::R5G6B5) MakeOpaque({argb, width});
     EncodeRow(row, fmt, argb, width);
   }
   SDL_UnmapGPUTransferBuffer(dev_.get(), buffer);
@@ -65,7 +70,7 @@ void GpuDevice::ReadBack(const Rect& r, void* dst, uint32_t pitch, Format fmt) {
 
 void GpuDevice::ReadBackFront(const Rect& r, void* dst, uint32_t pitch, Format fmt) {
   const Lock lock(mu_);
-  StartRead(shared_read_, {front_.get(), front_.Bounds()}, r, kSharedCapacity);
+  StartRead(shared_read_, {{front_.get(), front_.Bounds()}}, r, kSharedCapacity);
   FinishRead(shared_read_, dst, pitch, fmt);
 }
 

@@ -158,6 +158,8 @@ Made MakeTexture(Request request) {
     surface->tex = tex;
     surface->tex_owner = owner;
     surface->level = level;
+    // The device may draw into a part of it, and be asked for the rest.
+    if (surface->IsRenderTexture()) surface->Push(surface->bounds());
     if (chain) surface->attached.push_back(std::move(chain));
     chain = std::move(surface);
   }

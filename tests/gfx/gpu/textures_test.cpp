@@ -103,8 +103,8 @@ TEST_F(GpuPixels, UpdatesAreClippedToTheirLevel) {
   const ColorTarget targets[4] = {{texture, 2}};
   device().SetRenderTargets(targets, 0);
   const Pixels read = Read({0, 0, 5, 4});
-  EXPECT_EQ(read[0], image[21] | kBlack);
-  EXPECT_EQ(read[3 * 5 + 3], image[54] | kBlack);
+  EXPECT_EQ(read[0], image[21]);
+  EXPECT_EQ(read[3 * 5 + 3], image[54]);
   EXPECT_EQ(read[4], 0u);
 
   device().StretchRect({texture, 2}, {0, 0, 1, 1}, {}, {4, 4, 99, 99}, false);

@@ -190,6 +190,69 @@ TEST_P(Drawing, TheBackBufferStaysItselfWhileDirect3dDrawsIntoATexture) {
   EXPECT_EQ(Pixel(back, 115, 65), kGreen);
 }
 
+// A pixel for a texture that Direct3D can draw into.
+struct Texel {
+  Format format;
+  uint32_t raw;
+  uint32_t unused = 0;  // bits, which are read as set
+};
+constexpr Texel kTexels[] = {
+    {Format::A8R8G8B8, 0x40112233},
+    {Format::A1R5G5B5, 0x1234},
+    {Format::A1R5G5B5, 0x9234},
+    {Format::A4R4G4B4, 0x5678},
+    {Format::A8, 0x5A},
+    {Format::A8L8, 0x5A3C},
+    {Format::R8G8B8, 0x112233},
+    {Format::R5G6B5, 0x1234},
+    {Format::R3G3B2, 0x5A},
+    {Format::L8, 0x5A},
+    {Format::X1R5G5B5, 0x1234, 0x8000},
+    {Format::X4R4G4B4, 0x5678, 0xF000},
+    {Format::X8R8G8B8, 0x40112233, 0xFF000000},
+};
+
+uint32_t ArgbOf(const Texel& texel) {
+  uint8_t pixel[4];
+  gfx::PutRawPixel(pixel, texel.format, texel.raw);
+  return gfx::DecodePixel(pixel, texel.format);
+}
+
+TEST_P(Drawing, ATextureKeepsItsAlphaHoweverItIsChangedAndRead) {
+  Start();
+  CreateDevice();
+  for (const Texel& texel : kTexels) {
+    const auto& [format, raw, unused] = texel;
+    SCOPED_TRACE(testing::Message() << uint32_t(format) << " with " << raw);
+    const uint32_t texture = Create(Describe(kDDSCAPS_TEXTURE | kDDSCAPS_3DDEVICE, 4, 2, format));
+    const uint32_t sprite = Create(Describe(0, 1, 1, format));
+    const uint32_t copy = Create(Describe(0, 4, 2, format));
+    Fill(sprite, {}, raw);
+
+    // By the device, twice in guest memory, and by the device, from which all of it is then read.
+    Fill(texture, Rect{0, 0, 1, 1}, raw);
+    On(texture, "BltFast", 1, 0, sprite, 0, 0);
+    gfx::PutRawPixel(At(Lock(texture, Rect{2, 0, 3, 1}), 0, 0), format, raw);
+    Unlock(texture);
+    Fill(texture, Rect{3, 1, 4, 2}, raw);
+    On(copy, "BltFast", 0, 0, texture, 0, 0);
+
+    const uint32_t put = raw | unused;
+    const std::vector<uint32_t> expected = {put, put, put, unused, unused, unused, unused, put};
+    EXPECT_EQ(Read(texture), expected);
+    EXPECT_EQ(Read(copy), expected);
+    Fill(texture, Rect{3, 0, 4, 1}, raw);
+    EXPECT_EQ(gfx::RawPixel(At(Lock(texture, Rect{3, 0, 4, 2}), 0, 0), format), put);
+    Unlock(texture);
+
+    D3D("SetRenderTarget", texture, 0);
+    D3D("Clear", 0, 0, gfx::kClearColor, ArgbOf(texel), 1.0f, 0);
+    EXPECT_EQ(Read(texture), std::vector<uint32_t>(8, put));
+    D3D("SetRenderTarget", back, 0);
+    EXPECT_EQ(Read(texture), std::vector<uint32_t>(8, put));
+  }
+}
+
 // It has a quarter as many rows in memory as pixels in its height.
 TEST_P(Drawing, ALargeCompressedTextureIsNotReadPastItsEnd) {
   Start();
@@ -381,6 +444,24 @@ TEST_P(Drawing3d, ANewDeviceDrawsPlainColoursAndTestsDepth) {
   D3D("SetTextureStageState", 0, gfx::tss::kColorArg2, kArgFactor);
   D3D("SetRenderState", gfx::rs::kTextureFactor, 0xFF0000FF);
   EXPECT_EQ(drawn(0, 0xFF00FF00), kBlue);
+}
+
+TEST_P(Drawing3d, OnlyATextureWithAlphaKeepsThatOfATriangle) {
+  Start(320, 240, 32);
+  CreateDevice();
+  D3D("SetTextureStageState", 0, gfx::tss::kColorOp, gfx::d3d::kOpDisable);
+  const auto drawn = [&](uint32_t surface, uint32_t color) {
+    D3D("SetRenderTarget", surface, 0);
+    D3D("DrawPrimitive", gfx::kTriangleList, kFvf, guest.Put(Triangle(0, 0, color)), 3, 0);
+    return Pixel(surface, 1, 1);
+  };
+  for (const Texel& texel : kTexels) {
+    const uint32_t texture =
+        Create(Describe(kDDSCAPS_TEXTURE | kDDSCAPS_3DDEVICE, 4, 2, texel.format));
+    const uint32_t color = texel.unused ? ArgbOf(texel) & 0x40FFFFFF : ArgbOf(texel);
+    EXPECT_EQ(drawn(texture, color), texel.raw | texel.unused) << uint32_t(texel.format);
+  }
+  EXPECT_EQ(drawn(back, 0x40112233), 0xFF112233);
 }
 
 TEST_P(Drawing3d, AllFourDrawsObeyADepthFill) {
