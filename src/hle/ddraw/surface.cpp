@@ -54,7 +54,7 @@ void UploadLevel(const Surface& texture) {
 void PullTexture(Surface& texture) {
   const bool is_target = St().render_target == &texture;
   if (!texture.IsRenderTexture() || !(texture.drawn_into || is_target)) return;
-  if (texture.locked || texture.level != 0 || gfx::IsCompressed(texture.fmt)) return;
+  if (texture.locked || gfx::IsCompressed(texture.fmt)) return;
   ReadIntoMemory(texture, texture.bounds());
   texture.drawn_into = is_target;
 }

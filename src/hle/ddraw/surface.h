@@ -67,8 +67,9 @@ struct Surface : com::Object {
   bool drawn_into = false;  // the device may have changed the texture since `mem` was uploaded
   gfx::DepthId depth = 0;
 
+  // Whether the device may fill it and draw into it. That is only ever a texture's top level.
   bool IsRenderTexture() const {
-    return kind == Kind::Texture && (desc.ddsCaps.dwCaps & kDDSCAPS_3DDEVICE);
+    return kind == Kind::Texture && level == 0 && (desc.ddsCaps.dwCaps & kDDSCAPS_3DDEVICE);
   }
 
   std::vector<Held<Surface>> attached;  // a back buffer, a Z buffer, the next mip level

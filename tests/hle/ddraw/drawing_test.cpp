@@ -253,6 +253,17 @@ TEST_P(Drawing, ATextureKeepsItsAlphaHoweverItIsChangedAndRead) {
   }
 }
 
+TEST_P(Drawing, AFillOfASmallerLevelStaysThere) {
+  Start();
+  const uint32_t texture = Create(
+      Describe(kDDSCAPS_TEXTURE | kDDSCAPS_3DDEVICE | kDDSCAPS_MIPMAP, 2, 2, Format::R5G6B5));
+  const uint32_t smaller = Attached(texture, kDDSCAPS_MIPMAP);
+  Fill(texture, {}, kRed);
+  Fill(smaller, {}, kGreen);
+  EXPECT_EQ(Read(smaller), std::vector<uint32_t>{kGreen});
+  EXPECT_EQ(Read(texture), std::vector<uint32_t>(4, kRed));
+}
+
 // It has a quarter as many rows in memory as pixels in its height.
 TEST_P(Drawing, ALargeCompressedTextureIsNotReadPastItsEnd) {
   Start();
