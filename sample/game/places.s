@@ -16,6 +16,11 @@
   jmp _\name\()Itself
 .endm
 
+# Its caller removes the arguments. It is named as a method is.
+.macro cdecl address, name
+  method \address, \name
+.endm
+
 .macro stdcall address, name, bytes
   function \address, "_\name@\bytes"
   jmp "_\name\()Itself@\bytes"
@@ -65,17 +70,18 @@
   stdcall 008D1360, PrepareFrame, 0
 
 # The port knows the start's display mode from the player's choices by where the call returns to.
-  function 008D16B9, "_SetFirstMode@16"
+  function 008D16B9, _SetFirstMode
   .rept 4
   push dword ptr [esp + 16]
   .endr
-  call "_SetMode@16"
+  call _SetMode
   .org 0x008D16CE - 0x00401000, 0xCC
-  ret 16
+  add esp, 16
+  ret
 
   stdcall 008D22D0, PlaceTopWindow, 0
   stdcall 008D2E20, GameRect, 4
-  stdcall 008D3750, SetMode, 16
+  cdecl   008D3750, SetMode
 
 # From here to the end lie the virtual tables and variables that have fixed addresses (engine/fixed.h).
 # The linker can place nothing but the start of its first section, so that one is writable.

@@ -23,7 +23,9 @@ void Run(Ctx& c) {
   FakeGame::Function& function = g_game->functions[kAddress];
   ++function.calls;
   c.eax = function.body ? function.body(c) : FakeGame::kResult;
-  for (uint32_t word = 0; word <= function.arguments; ++word, c.esp += 4) Wr32(c.esp, 0xDEAD);
+  for (uint32_t word = 0; word <= function.arguments; ++word) Wr32(c.esp + 4 * word, 0xDEAD);
+  c.esp += 4;
+  if (!function.caller_removes) c.esp += 4 * function.arguments;
   c.ecx = c.edx = 0xDEAD;
 }
 
@@ -42,7 +44,7 @@ const std::map<uint32_t, uint32_t> kArguments = {
     {0x00720530, 1}, {0x0076D9B0, 1},  {0x008AC0C0, 1},     {0x008D2E20, 1},  {0x008D3750, 4},
     {kSetRect, 2},   {kInvalidate, 1}, {kMapResize, 1},     {kStringTidy, 1}, {kStringAssign, 2},
     {kSortList, 2},  {kSetOffset, 1},  {kReadMapFolder, 1}, {kPlace, 2},      {kSetFrame, 2},
-    {kGroundZ, 2},
+    {kGroundZ, 2},   {kDirection, 1},
 };
 
 }  // namespace
@@ -70,6 +72,7 @@ FakeGame::FakeGame(int w, int h)
   g_game = this;
   ::setenv("QV_RESOLUTION", (std::to_string(w) + "x" + std::to_string(h)).c_str(), 0);
   for (const auto& [address, count] : kArguments) functions[address].arguments = count;
+  functions[0x008D3750].caller_removes = true;
   functions[kSetRect].body = [](Ctx& c) {
     const Rect parent = ParentOf(c.ecx) ? RectOf(ParentOf(c.ecx)) : Rect{};
     SetRectRaw(c.ecx, Moved(Rd<Rect>(Arg32(c, 0)), parent.left, parent.top));
@@ -94,6 +97,7 @@ uint32_t FakeGame::Call(uint32_t function, uint32_t object, std::initializer_lis
   Wr32(c.esp -= 4, return_address);
   c.ecx = object;
   Dispatch(c, function, return_address);
+  if (functions[function].caller_removes) c.esp += 4 * functions[function].arguments;
   if (kept() != before) FatalF("%08X has not kept the registers", function);
   return c.eax;
 }

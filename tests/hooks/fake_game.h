@@ -21,9 +21,11 @@ class FakeGame {
   static constexpr uint32_t kResult = 0x600D0001;  // of a function without a body
   static constexpr uint32_t kPlainWindow = 0x00900000;
 
-  // Like a real function each removes its arguments, spoils their places and changes ecx and edx.
+  // Like a real function each removes its arguments, unless that is its caller's to do, spoils
+  // their places and changes ecx and edx.
   struct Function {
     uint32_t arguments = 0;
+    bool caller_removes = false;
     std::function<uint32_t(Ctx&)> body;
     int calls = 0;
   };

@@ -180,8 +180,14 @@ class EveryHook : public testing::Test {
 
 TEST_F(EveryHook, KeepsTheRegistersAndHandsOnTheGamesResult) {
   for (const uint32_t hook : FakeGame::Replaced()) {
-    game.Pass();
-    EXPECT_EQ(Call(hook), FakeGame::kResult) << std::hex << hook;
+    bool& caller_removes = game.functions[hook].caller_removes;
+    for (const bool form : {caller_removes, !caller_removes}) {
+      // It also returns in the function's stead, and so has to know who removes the arguments.
+      if (hook == 0x00598170 && form) continue;
+      const ScopedValue other(caller_removes, form);
+      game.Pass();
+      EXPECT_EQ(Call(hook), FakeGame::kResult) << std::hex << hook;
+    }
   }
 }
 

@@ -5,7 +5,8 @@
 #include "crt/win32.h"
 
 // A function that places.s gives an address is declared under its name, and defined with "Itself"
-// behind it. Those that are no methods are WINAPI. Both kinds remove their own arguments.
+// behind it. Those that are no methods are WINAPI, but for SetMode. Both kinds remove their own
+// arguments, and it leaves them to its caller.
 #define METHOD __attribute__((thiscall))
 
 // Fields from a byte offset on, as a member of a union.

@@ -43,7 +43,7 @@ int ModeHeight(int width) {
   return width == 1280 ? 1024 : width * 3 / 4;
 }
 
-BOOL WINAPI SetModeItself(int width, int height, BYTE chosen, BOOL full_screen) {
+BOOL SetModeItself(int width, int height, BYTE chosen, BYTE full_screen) {
   (void)chosen;
   DropPrimarySurface();
   if (back_surface) CALL(back_surface, Release);

@@ -14,8 +14,8 @@ extern IDirectDraw7* direct_draw;
 void OpenScreen(HANDLE host_window);
 
 // `chosen` is a byte that says that the player has just picked the mode.
-BOOL WINAPI SetMode(int width, int height, BYTE chosen, BOOL full_screen);
-BOOL WINAPI SetFirstMode(int width, int height, BYTE chosen, BOOL full_screen);
+BOOL SetMode(int width, int height, BYTE chosen, BYTE full_screen);
+BOOL SetFirstMode(int width, int height, BYTE chosen, BYTE full_screen);
 
 // The height of the title's mode of that width: 800, 1024 or 1280.
 int ModeHeight(int width);
