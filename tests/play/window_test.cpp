@@ -101,11 +101,16 @@ TEST_P(StillTitle, OutlastsFiftySwitchesWithOnePointer) {
     })) << i;
   }
 
-  // The X server draws its pointer, which is black, into the screen. The title's is not.
-  const Box around{470, 20, 530, 80};
-  game.MoveTo(around.middle());
-  EXPECT_TRUE(WaitUntil([&] { return game.Find(0xFFFFFF, around).has_value(); }));
-  EXPECT_EQ(game.Find(0x000000, around), std::nullopt);
+  // The title's pointer is white inside, and the X server would draw its own, a black one, over
+  // that. The title's rim may be black too: it has taken in some of what lay under it when the
+  // program took its picture.
+  const Point tip{500, 50}, inside = game.OnDisplay({tip.x + 3, tip.y + 6});
+  game.MoveTo(tip);
+  int white = 0;  // for so many looks: while a frame is drawn, the server takes its pointer away
+  EXPECT_TRUE(WaitUntil([&] {
+    white = Near(game.display().Rgb(inside.x, inside.y), 0xFFFFFF) ? white + 1 : 0;
+    return white == 100;
+  }));
 }
 
 TEST(FilterKey, WorksWhileThePictureStandsStill) {
