@@ -211,8 +211,10 @@ void GpuDevice::NoteShown() {
     last_hitch_ns_ = now;
   }
   no_drawable_ = 0;
-  pending_ = false;
   ++shown_;
+  // A window that has been exposed since the frame got its drawable may have another size by now.
+  pending_ = exposed_size_.load().x != 0;
+  pending_since_ns_ = now;
 }
 
 void GpuDevice::StopPresenter() {

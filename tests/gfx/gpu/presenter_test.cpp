@@ -14,9 +14,10 @@ namespace {
 // Its clock moves only when it is slept on or set, and its display can keep the presenter waiting.
 struct SlowHost : ChosenHost {
   std::atomic<uint64_t> now = 5'000'000'000;
-  std::atomic<int> refusals = 0, waiting = 0, acquisitions = 0;
+  std::atomic<int> refusals = 0, waiting = 0, acquisitions = 0, acquired = 0;
   std::mutex display;                    // whoever holds it keeps the presenter waiting
   std::atomic<bool> rebuilding = false;  // keeps it inside the acquisition
+  std::atomic<bool> drawing = false;     // keeps it from using what it has acquired
   std::atomic<uint32_t> overstated = 0;  // pixels that a drawable is said to have and has not
   std::function<void()> before_rebuild;
 
@@ -32,6 +33,8 @@ struct SlowHost : ChosenHost {
     ++acquisitions;
     WaitUntil([this] { return !rebuilding; });
     const Drawable real = ChosenHost::WaitForDrawable(commands, window);
+    ++acquired;
+    WaitUntil([this] { return !drawing; });
     return {real.texture, real.w + overstated, real.h + overstated};
   }
   void WaitForDisplay(SDL_GPUDevice* device, SDL_Window* window) override {
@@ -227,6 +230,21 @@ TEST_F(GpuPresenter, NothingIsDrawnOutsideAWindowThatHasShrunk) {
     device().SetPresentFilter(filter);
     ASSERT_TRUE(ShowOne());
   }
+}
+
+// The title may then stand still, and draw no other frame.
+TEST_F(GpuPresenter, AWindowThatGrowsUnderAFrameOnItsWayIsFilledAfterwards) {
+  Start(64, 64);
+  slow_.drawing = true;
+  Show(kRed);
+  ASSERT_TRUE(WaitUntil([&] { return slow_.acquired == 1; }));
+  SDL_PumpEvents();
+  SDL_FlushEvent(SDL_EVENT_WINDOW_EXPOSED);
+  RunCommand("xdotool search --name '^test$' windowsize --sync 128 128");
+  ASSERT_TRUE(WaitUntil([] { return SDL_PumpEvents(), SDL_HasEvent(SDL_EVENT_WINDOW_EXPOSED); }));
+  device().PresentFront();  // as for every exposure
+  slow_.drawing = false;
+  EXPECT_TRUE(Shows({0, 0, 128, 128}, kRed));
 }
 
 // For a long run under the sanitizers: --gtest_repeat.
