@@ -120,7 +120,7 @@ TEST(DirectPlayAddress, IsCopiedAndCompared) {
   EXPECT_EQ(game.Method(a, kIsEqual, b), 0x0015800Au);
   EXPECT_EQ(game.Method(a, kIsEqual, buffer), 0x80070057);
   game.Method(a, kDuplicate, out);
-  game.Method(b, kSetEqual, Rd32(out));
+  game.Method(b, kSetEqual, game.Own(Rd32(out)));
   EXPECT_EQ(game.Method(a, kIsEqual, b), 0x00158005u);
   EXPECT_EQ(game.Method(b, kGetUserData, buffer, size), 0u);
   EXPECT_EQ(GStr(buffer), "mine");

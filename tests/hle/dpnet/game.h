@@ -5,8 +5,10 @@
 #include <cstdint>
 #include <functional>
 #include <string_view>
+#include <vector>
 
 #include "hle/dpnet/dpnet.h"
+#include "hle/dpnet/objects.h"
 #include "runtime/guest_process.h"
 
 namespace recomp::test {
@@ -57,8 +59,16 @@ class Game : public GuestProcess {
   using Handler = std::function<uint32_t(MessageId, uint32_t message)>;
 
   Game() { hle::EnableDirectPlay(); }
+  // There is room for so many addresses in a process.
+  ~Game() {
+    for (const uint32_t address : addresses_) {
+      while (hle::dpnet::addr_of(address)) hle::dpnet::addr_release(address);
+    }
+  }
 
-  uint32_t NewAddress() { return Create({0x934A9523, 0x4BC5A3CA, 0xD9D6A0AD, 0x2194975D}); }
+  uint32_t NewAddress() { return Own(Create({0x934A9523, 0x4BC5A3CA, 0xD9D6A0AD, 0x2194975D})); }
+  // For an address that the game has been given: it is released at the end.
+  uint32_t Own(uint32_t address) { return addresses_.emplace_back(address); }
   uint32_t NewPeer() { return Create({0x286F484D, 0x4458375E, 0x38B172A2, 0x6A0AF8E2}); }
 
   template <class... Args>
@@ -107,6 +117,7 @@ class Game : public GuestProcess {
   }
 
   uint32_t peer_ = 0;
+  std::vector<uint32_t> addresses_;
 };
 
 }  // namespace recomp::test

@@ -10,6 +10,7 @@
 
 #include "base/format.h"
 #include "hle/dpnet/game.h"
+#include "hle/dpnet/peer.h"
 #include "lan/net.h"
 #include "lan/other_side.h"
 #include "private_lan.h"
@@ -38,6 +39,12 @@ class DirectPlay : public testing::Test, protected Game {
     Listen();
     Peer(kSetPeerInfo, Words({24, 3, WideText(u"Me"), Text("info"), 4, 0}), 0, 0, kSync);
   }
+  // There is one peer in a process.
+  ~DirectPlay() override {
+    react_ = nullptr;
+    Peer(kClose, 0);
+    hle::dpnet::Peer() = {};
+  }
 
   void Listen() {
     Initialize([this](MessageId id, uint32_t message) {
@@ -54,6 +61,7 @@ class DirectPlay : public testing::Test, protected Game {
   }
 
   std::string Url(uint32_t address) {
+    Own(address);
     const uint32_t buffer = Alloc(512);
     Call("dpnet.dll", "IDirectPlay8Address::GetURLA", address, buffer, Words({512}));
     return GStr(buffer);
@@ -162,7 +170,7 @@ TEST_F(DirectPlay, JoinerFindsItsHostAndIsRemovedByIt) {
     const uint32_t description = Rd32(m + 12);
     EXPECT_EQ(GWStr(Rd32(description + 48)), u"Over there");
     EXPECT_EQ(TextAt(Rd32(description + 64), Rd32(description + 68)), "map");
-    address = Rd32(m + 4);
+    address = Own(Rd32(m + 4));
     Call("dpnet.dll", "IDirectPlay8Address::AddRef", address);
     return 0;
   };

@@ -172,8 +172,7 @@ TEST_F(SoundBuffer, DuplicateSharesTheSoundButNotThePlace) {
   const uint32_t original = Hum(kVolume);
   Call(original, Buffer::SetVolume, -2000);
   Mix(7);
-  ASSERT_EQ(Call(device_, Device::DuplicateSoundBuffer, original, out_), kOk);
-  const uint32_t copy = Rd32(out_);
+  const uint32_t copy = Duplicate(original);
   EXPECT_EQ(CursorsOf(copy), Cursors(0, 0));
   EXPECT_EQ(Get(copy, Buffer::GetStatus), kStopped);
   Write(original, 0, Samples(100, -16384));

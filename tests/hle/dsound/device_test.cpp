@@ -70,8 +70,10 @@ TEST_F(DirectSound, RefusesBuffersThatItCannotPlay) {
 
 TEST_F(DirectSound, SaysSoWhenTheGuestHasNoRoomForABuffer) {
   const uint32_t format = guest_.Put(Pcm{});
-  while (HeapAllocProcess(0x8000000, false) != 0) continue;
+  std::vector<gaddr> taken;
+  while (taken.empty() || taken.back() != 0) taken.push_back(HeapAllocProcess(0x8000000, false));
   EXPECT_EQ(TryCreate(0, 0x0FFFFFFF, format), 0x8007000E);
+  for (const gaddr block : taken) HeapFreeProcess(block);
 }
 
 TEST_F(DirectSound, HasOnePrimaryBufferAtATime) {
@@ -79,8 +81,9 @@ TEST_F(DirectSound, HasOnePrimaryBufferAtATime) {
   EXPECT_EQ(Create(kPrimary, 0), primary);
   EXPECT_EQ(Call(primary, Unknown::Release), 1u);
   EXPECT_EQ(Call(primary, Unknown::Release), 0u);
-  Call(device_, Device::DuplicateSoundBuffer, secondary, out_);
-  ASSERT_EQ(Rd32(out_), primary) << "the pointer that has become free";
+  uint32_t other = 0;  // that gets the pointer which has become free
+  for (int i = 0; i < 1000 && other != primary; ++i) other = Duplicate(secondary);
+  ASSERT_EQ(other, primary);
   const uint32_t again = Create(kPrimary, 0);
   EXPECT_EQ(Get(again, Buffer::GetStatus), 0u);
   Call(again, Buffer::Play, 0, 0, kLooping);

@@ -76,7 +76,17 @@ class DirectSound : public testing::Test {
   DirectSound() {
     audio::GetMixer().OpenOffline(48000);
     EXPECT_EQ(guest_.Call("dsound.dll", "#11", 0, out_, 0), kOk);
-    device_ = Rd32(out_);
+    device_ = Given();
+  }
+  // A buffer that nobody releases would play on in the next test.
+  ~DirectSound() override {
+    for (; !given_.empty(); given_.pop_back()) {
+      while (com::Lookup(given_.back())) com::Release(given_.back());
+    }
+    audio::Mixer& mixer = audio::GetMixer();
+    mixer.Close();
+    const std::lock_guard lock(mixer.mu());
+    mixer.set_master(1);
   }
 
   template <class Slot, class... Args>
@@ -92,16 +102,22 @@ class DirectSound : public testing::Test {
   uint32_t Query(uint32_t object, const guest::GUID& id) {
     const uint32_t result = Call(object, Unknown::QueryInterface, guest_.Put(id), out_);
     EXPECT_EQ(result, Rd32(out_) ? kOk : kNoInterface);
-    return Rd32(out_);
+    return Given();
   }
 
   uint32_t TryCreate(uint32_t flags, uint32_t bytes, uint32_t format, uint32_t size = 36) {
     const uint32_t description = guest_.Words({size, flags, bytes, 0, format, 0, 0, 0, 0});
-    return Call(device_, Device::CreateSoundBuffer, description, out_, 0);
+    const uint32_t result = Call(device_, Device::CreateSoundBuffer, description, out_, 0);
+    Given();
+    return result;
   }
   uint32_t Create(uint32_t flags, uint32_t bytes, Pcm format = {}) {
     EXPECT_EQ(TryCreate(flags, bytes, flags & kPrimary ? 0 : guest_.Put(format)), kOk);
     return Rd32(out_);
+  }
+  uint32_t Duplicate(uint32_t buffer) {
+    EXPECT_EQ(Call(device_, Device::DuplicateSoundBuffer, buffer, out_), kOk);
+    return Given();
   }
 
   struct Region {
@@ -149,6 +165,12 @@ class DirectSound : public testing::Test {
   GuestProcess guest_;
   const uint32_t out_ = guest_.Alloc(128);
   uint32_t device_ = 0;
+
+ private:
+  // The interface that the last call gave out, if any.
+  uint32_t Given() { return given_.emplace_back(Rd32(out_)); }
+
+  std::vector<uint32_t> given_;
 };
 
 }  // namespace recomp

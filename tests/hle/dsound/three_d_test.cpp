@@ -55,6 +55,12 @@ constexpr uint32_t F(float value) {
 
 class Sound3D : public DirectSound {
  protected:
+  static constexpr Record kEarsAtFirst = {64, 0,    0, 0,    0, 0,    0,    0,
+                                          0,  F(1), 0, F(1), 0, F(1), F(1), F(1)};
+
+  // There is one listener for all objects, which outlives them.
+  ~Sound3D() override { Call(ears_, Ears::SetAll, guest_.Put(kEarsAtFirst), kNow); }
+
   template <class Slot>
   Record All(uint32_t object, Slot get_all) {
     Wr32(out_, 60);
@@ -91,8 +97,7 @@ TEST_F(Sound3D, BufferRecordHoldsWhatTheSettersSet) {
 }
 
 TEST_F(Sound3D, ListenerRecordHoldsWhatTheSettersSet) {
-  const Record initial = {64, 0, 0, 0, 0, 0, 0, 0, 0, F(1), 0, F(1), 0, F(1), F(1), F(1)};
-  EXPECT_EQ(All(ears_, Ears::GetAll), initial);
+  EXPECT_EQ(All(ears_, Ears::GetAll), kEarsAtFirst);
   Call(ears_, Ears::SetPosition, 1.f, 2.f, 3.f, kNow);
   Call(ears_, Ears::SetVelocity, 4.f, 5.f, 6.f, kNow);
   Call(ears_, Ears::SetOrientation, 7.f, 8.f, 9.f, 11.f, 12.f, 13.f, kDeferred);
@@ -111,8 +116,8 @@ TEST_F(Sound3D, ListenerRecordHoldsWhatTheSettersSet) {
   EXPECT_EQ(Get<float>(ears_, Ears::GetDopplerFactor), 15);
   Call(ears_, Ears::GetOrientation, out_, out_ + 12);
   EXPECT_EQ((Rd<std::array<float, 6>>(out_)), (std::array<float, 6>{7, 8, 9, 11, 12, 13}));
-  EXPECT_EQ(Call(ears_, Ears::SetAll, guest_.Put(initial), kNow), kOk);
-  EXPECT_EQ(All(ears_, Ears::GetAll), initial);
+  EXPECT_EQ(Call(ears_, Ears::SetAll, guest_.Put(kEarsAtFirst), kNow), kOk);
+  EXPECT_EQ(All(ears_, Ears::GetAll), kEarsAtFirst);
 }
 
 TEST_F(Sound3D, DeferredSettingsAreHeardAtTheCommit) {
@@ -131,8 +136,7 @@ TEST_F(Sound3D, DeferredSettingsAreHeardAtTheCommit) {
   EXPECT_TRUE(HeardAt(1, 0));
   Call(place_, Place::SetMode, 1, kNow);
   EXPECT_TRUE(HeardAt(kAhead * 0.64, kAhead * 0.64));
-  Call(device_, Device::DuplicateSoundBuffer, buffer_, out_);
-  const uint32_t copy = Rd32(out_);
+  const uint32_t copy = Duplicate(buffer_);
   Call(place_, Place::SetMode, 2, kNow);
   EXPECT_TRUE(HeardAt(1, 1));
   Call(buffer_, Buffer::Stop);
