@@ -14,8 +14,11 @@ class FakeProgram {
  public:
   FakeProgram(const std::string& name, const std::string& script) : name_(name) {
     Become(script);
-    platform::SetVariable("PATH", folder_.path().string() + ":" + platform::Variable("PATH"));
+    platform::SetVariable("PATH", folder_.path().string() + ":" + old_path_);
   }
+  ~FakeProgram() { platform::SetVariable("PATH", old_path_); }
+  FakeProgram(const FakeProgram&) = delete;
+  FakeProgram& operator=(const FakeProgram&) = delete;
 
   void Become(const std::string& script) const {
     // Whoever only wants to know that it is there gets an answer at once.
@@ -28,7 +31,7 @@ class FakeProgram {
   std::string Calls() const { return Contents(folder_ / "calls"); }
 
  private:
-  const std::string name_;
+  const std::string name_, old_path_ = platform::Variable("PATH");
   const TempFolder folder_;
 };
 

@@ -12,6 +12,7 @@
 #include <string>
 #include <thread>
 
+#include "base/format.h"
 #include "file_contents.h"
 #include "platform/host_thread.h"
 #include "platform/virtual_memory.h"
@@ -77,7 +78,7 @@ TEST(CrashReport, ShowsTheGuestThread) {
   char expected[600];
   std::snprintf(expected, sizeof expected,
                 "FATAL: cannot go on at 7\n"
-                "  guest thread 0100\n"
+                "  guest thread %04X\n"
                 "  eax=0000000A ecx=0000000C edx=0000000D ebx=0000000B\n"
                 "  esp=%08X ebp=%08X esi=00000051 edi=000000D1\n"
                 "  flags: cf=1 zf=0 sf=0 of=1 df=1  fpu: cw=027F sw=0000\n"
@@ -86,7 +87,7 @@ TEST(CrashReport, ShowsTheGuestThread) {
                 "    #1  ret 00401222  (frame %08X)\n"
                 "    #2  ret 7F0FFFF0  (frame %08X)\n"
                 "  stack top: 00000011 00000022\n",
-                c.esp, top, top, top + 0x20, top + 0x40);
+                guest.thread().tid, c.esp, top, top, top + 0x20, top + 0x40);
   EXPECT_EQ(GuestPart(report), expected);
 }
 
@@ -114,9 +115,9 @@ TEST(CrashReport, FollowsEveryCrashOfTheHost) {
       {[] { std::raise(SIGFPE); }, "FATAL: arithmetic error at 0x"},
       {[] { std::raise(SIGILL); }, "FATAL: illegal instruction at 0x"},
   };
+  const std::string thread = FormatText("  guest thread %04X\n", guest.thread().tid);
   for (const auto& [crash, message] : cases) {
-    EXPECT_NE(GuestPart(REPORT_OF(guest, crash(), message)).find("  guest thread 0100\n"),
-              std::string::npos);
+    EXPECT_NE(GuestPart(REPORT_OF(guest, crash(), message)).find(thread), std::string::npos);
   }
 }
 

@@ -8,6 +8,7 @@
 #include <future>
 #include <string>
 
+#include "base/format.h"
 #include "runtime/guest_process.h"
 #include "runtime/process/process.h"
 
@@ -117,7 +118,7 @@ TEST(GuestThread, RefusesAHostThatRoundsDifferently) {
   };
   const auto dies = testing::ExitedWithCode(3);
   const std::string head = "FATAL: host floating-point environment: ";
-  const std::string thread = "  guest thread 0100\n";
+  const std::string thread = FormatText("  guest thread %04X\n", guest.thread().tid);
   EXPECT_EXIT(enter(FE_UPWARD, 0), dies, head + "rounding mode is not to nearest\n" + thread);
   EXPECT_EXIT(enter(FE_TONEAREST, 0x8000), dies, head + "denormal results are flushed to zero\n");
   EXPECT_EXIT(enter(FE_TONEAREST, 0x40), dies, head + "denormal operands are treated as zero\n");

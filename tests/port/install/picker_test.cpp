@@ -23,6 +23,8 @@ class PickerTest : public testing::Test {
     recomp::platform::SetVariable("SDL_FILE_DIALOG_DRIVER", "zenity");
     recomp::platform::SetVariable("QV_LANG", "en");
   }
+  // What has been picked stays until the next time.
+  ~PickerTest() override { Pick(false, "exit 1"); }
 
   // Each as "path=name".
   Names Result() const {
