@@ -117,7 +117,7 @@ enum : uint32_t {
   kBlendFactor,
   kInvBlendFactor,
 };
-enum : uint32_t { kWriteAll = 0xF };
+enum : uint32_t { kWriteRgb = 0x7, kWriteAll = 0xF };
 
 enum : uint32_t { kOpDisable = 1, kOpSelectArg1, kOpSelectArg2, kOpModulate };
 enum : uint32_t { kArgDiffuse, kArgCurrent, kArgTexture, kArgSourceMask = 0xF };

@@ -122,7 +122,7 @@ void GpuDevice::Clear(uint32_t count, const Rect* rects, uint32_t flags, uint32_
     if (r.empty()) continue;
     if (r == pass_.bounds() && batch_.cmds.empty()) {  // the render pass can begin with it
       const Color c = Argb(color);
-      if (flags & kClearColor) batch_.clear_color = {c.r, c.g, c.b, c.a};
+      if (flags & kClearColor) batch_.clear_color = {c.r, c.g, c.b, pass_.formats.alpha ? c.a : 1};
       if (flags & kClearDepth) batch_.clear_depth = z;
       if (flags & kClearStencil) batch_.clear_stencil = static_cast<uint8_t>(stencil);
       return;

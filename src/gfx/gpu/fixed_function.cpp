@@ -225,7 +225,7 @@ PipelineKey FixedFunction::DrawKey(SDL_GPUPrimitiveType prim, const TargetFormat
   }
 
   if (render[rs::kAlphaBlendEnable]) AddBlending(key, render, target.alpha);
-  key.write_mask = render[rs::kColorWriteEnable] & kWriteAll;
+  key.write_mask &= render[rs::kColorWriteEnable];
   if (target.depth != SDL_GPU_TEXTUREFORMAT_INVALID) AddDepth(key, render, target.depth);
   if (target.stencil() && render[rs::kStencilEnable]) AddStencil(key, render);
   return key;

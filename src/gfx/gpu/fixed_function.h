@@ -19,11 +19,15 @@ struct TargetFormats {
   uint32_t count = 0;
   std::array<uint8_t, kColorTargets> color = {};
   bool alpha = false;  // of the first
+  uint8_t write_mask = d3d::kWriteAll;
   SDL_GPUTextureFormat depth = SDL_GPU_TEXTUREFORMAT_INVALID;
 
   bool stencil() const;
   PipelineKey BaseKey() const {
-    return {.depth_format = static_cast<uint8_t>(depth), .targets = count, .fmt = color};
+    return {.write_mask = write_mask,
+            .depth_format = static_cast<uint8_t>(depth),
+            .targets = count,
+            .fmt = color};
   }
 };
 

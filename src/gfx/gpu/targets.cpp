@@ -34,6 +34,9 @@ void GpuDevice::BindTarget() {
   Targets targets;
   const Tex* first = RenderTarget(current_colors_[0]);
   targets.Add(first ? *first : backbuffer_, first ? current_colors_[0].level : 0);
+  // It holds an alpha all the same, which must stay that of an opaque picture, as it may be
+  // sampled.
+  if (first && !targets.formats.alpha) targets.formats.write_mask = d3d::kWriteRgb;
   for (int i = 1; i < kColorTargets && RenderTarget(current_colors_[i]); ++i) {
     targets.Add(*RenderTarget(current_colors_[i]), current_colors_[i].level);
   }

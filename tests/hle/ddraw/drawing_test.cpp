@@ -475,6 +475,43 @@ TEST_P(Drawing3d, OnlyATextureWithAlphaKeepsThatOfATriangle) {
   EXPECT_EQ(drawn(back, 0x40112233), 0xFF112233);
 }
 
+// However its pixels came there, and whatever alpha they were given.
+TEST_P(Drawing3d, OnlyATextureWithAlphaIsSeenThrough) {
+  Start(320, 240, 32);
+  CreateDevice();
+  D3D("SetRenderState", gfx::rs::kSrcBlend, gfx::d3d::kSrcAlpha);
+  D3D("SetRenderState", gfx::rs::kDestBlend, gfx::d3d::kInvSrcAlpha);
+  const uint32_t triangle = guest.Put(Triangle(0, 0, 0x00FF0000));
+  const auto seen = [&](uint32_t texture) {
+    D3D("SetRenderTarget", back, 0);
+    Fill(back, {}, 0x0000FF);
+    D3D("SetTexture", 0, texture);
+    D3D("SetTextureStageState", 0, gfx::tss::kColorOp, gfx::d3d::kOpSelectArg1);
+    D3D("SetRenderState", gfx::rs::kAlphaBlendEnable, 1);
+    D3D("DrawPrimitive", gfx::kTriangleList, kFvf, triangle, 3, 0);
+    D3D("SetRenderState", gfx::rs::kAlphaBlendEnable, 0);
+    D3D("SetTextureStageState", 0, gfx::tss::kColorOp, gfx::d3d::kOpDisable);
+    D3D("SetRenderTarget", texture, 0);
+    return Pixel(back, 1, 1);
+  };
+  for (const Format format : {Format::A8R8G8B8, Format::A1R5G5B5, Format::A4R4G4B4,
+                              Format::X8R8G8B8, Format::X1R5G5B5, Format::R5G6B5}) {
+    SCOPED_TRACE(uint32_t(format));
+    const bool alpha = PixelFormatFromFormat(format).dwRGBAlphaBitMask != 0;
+    const uint32_t texture = Create(Describe(kDDSCAPS_TEXTURE | kDDSCAPS_3DDEVICE, 4, 4, format));
+    EXPECT_EQ(seen(texture), alpha ? 0xFF0000FF : 0xFF000000) << "new";
+    const uint32_t red = alpha ? 0xFF0000FF : 0xFFFF0000;
+    D3D("Clear", 0, 0, gfx::kClearColor, 0x00FF0000, 1.0f, 0);
+    EXPECT_EQ(seen(texture), red) << "cleared";
+    D3D("Clear", 0, 0, gfx::kClearColor, 0, 1.0f, 0);
+    D3D("Clear", 1, Arg(Rect{0, 0, 2, 2}), gfx::kClearColor, 0x00FF0000, 1.0f, 0);
+    EXPECT_EQ(seen(texture), red) << "cleared in part";
+    D3D("Clear", 0, 0, gfx::kClearColor, 0, 1.0f, 0);
+    D3D("DrawPrimitive", gfx::kTriangleList, kFvf, triangle, 3, 0);
+    EXPECT_EQ(seen(texture), red) << "drawn into";
+  }
+}
+
 TEST_P(Drawing3d, AllFourDrawsObeyADepthFill) {
   StartWithDepth(0x8000);
 
