@@ -85,15 +85,15 @@ bool StartsWith(const SeenFile& file, const SeenFile& beginning) {
 }
 
 void FinishCopies(const fs::path& folder, const std::vector<std::string>& names) {
-  for (const std::string& name : names) {
-    if (!name.starts_with(kPartPrefix) || !name.ends_with(platform::kPartSuffix)) continue;
-    std::string copy = name.substr(kPartPrefix.size());
-    copy.resize(copy.size() - platform::kPartSuffix.size());
-    platform::FileStatus first, second;
-    if (!platform::GetStatusOfName(folder / name, first) &&
-        !platform::GetStatusOfName(folder / copy, second) && first.SameFileAs(second)) {
-      platform::RemoveFile(folder / name);
-    }
+  for (const std::string& part : names) {
+    if (!part.starts_with(kPartPrefix) || !part.ends_with(platform::kPartSuffix)) continue;
+    platform::FileStatus copy, other;
+    if (platform::GetStatusOfName(folder / part, copy) || copy.links <= 1) continue;
+    const bool finished = std::ranges::any_of(names, [&](const std::string& name) {
+      return name != part && !platform::GetStatusOfName(folder / name, other) &&
+             other.SameFileAs(copy);
+    });
+    if (finished) platform::RemoveFile(folder / part);
   }
 }
 

@@ -122,13 +122,15 @@ TEST(SyncOutsiders, ACopyThatAKillLeftWithTwoNamesIsASavedGame) {
   const Machine first, second;
   const Folder shared;
   for (const fs::path& folder : {shared.path(), first.games}) {
-    Put(folder / "a.qvs", "whole", 2h);
+    for (const char* name : {"a.qvs", "b.qvs"}) Put(folder / name, "whole", 2h);
     fs::create_hard_link(folder / "a.qvs", folder / ".sync-a.qvs.kestrune-part");
+    // The first name for a part may have been taken.
+    fs::create_hard_link(folder / "b.qvs", folder / ".sync-b.qvs.1.kestrune-part");
   }
   second.Pass(shared.path());
   first.Pass(shared.path());
   for (const fs::path& folder : {shared.path(), first.games, second.games}) {
-    EXPECT_EQ(FilesIn(folder), (Files{{"a.qvs", "whole"}}));
+    EXPECT_EQ(FilesIn(folder), (Files{{"a.qvs", "whole"}, {"b.qvs", "whole"}}));
   }
 }
 
