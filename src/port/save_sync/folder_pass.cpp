@@ -9,7 +9,6 @@
 #include <mutex>
 #include <set>
 #include <thread>
-#include <utility>
 #include <vector>
 
 #include "base/ascii.h"
@@ -73,9 +72,16 @@ bool IsLink(const fs::path& path) {
          (fs::is_regular_file(status) && fs::hard_link_count(path, ignored) > 1);
 }
 
+// A writer that stalls or dies leaves the beginning of a saved game, with a later time than the
+// whole one has.
+bool IsTornCopy(const SeenFile& file, const SeenFile* whole) {
+  return whole && file.size < whole->size && IsSavedGame(file.path) &&
+         save_sync::StartsWith(*whole, file);
+}
+
 enum class Files { kAll, kSavedGames, kShared };
 
-// Of several files with one name, the newest stands for it.
+// Of several files with one name, the newest stands for it, unless it is torn.
 void List(const fs::path& folder, Files wanted, Listing& listing) {
   const std::vector<std::string> names = platform::NamesIn(folder);
   save_sync::FinishCopies(folder, names);
@@ -88,7 +94,7 @@ void List(const fs::path& folder, Files wanted, Listing& listing) {
     }
     if (!file) continue;
     SeenFile& listed = listing.emplace(KeyOf(name), *file).first->second;
-    if (file->time > listed.time) listed = *file;
+    if (file->time > listed.time && !IsTornCopy(*file, &listed)) listed = *file;
   }
 }
 
@@ -96,22 +102,19 @@ bool IsNewer(const SeenFile* file, const SeenFile* other) {
   return file && (!other || file->time - kSameTime > other->time);
 }
 
-// A writer that stalls or dies leaves the beginning of a saved game, with a later time than the
-// whole one has.
-bool IsTornCopy(const SeenFile& file, const SeenFile* whole) {
-  return whole && file.size < whole->size && IsSavedGame(file.path) &&
-         save_sync::StartsWith(*whole, file);
-}
-
 enum class Way { kNone, kUp, kDown, kWaitForClock };
 
 Way WayOf(const SeenFile* local, const SeenFile* remote, fs::file_time_type now) {
   const auto rested = [now](const SeenFile* file, auto rest) { return file->time < now - rest; };
-  if (IsNewer(local, remote) && rested(local, kRest)) {
-    return IsTornCopy(*local, remote) ? Way::kDown : Way::kUp;
+  const auto ahead = [now](const SeenFile* file) { return file->time > now; };
+  if (IsNewer(local, remote) && (rested(local, kRest) || ahead(local))) {
+    if (IsTornCopy(*local, remote)) return Way::kDown;
+    return ahead(local) ? Way::kNone : Way::kUp;
   }
   if (!IsNewer(remote, local)) return Way::kNone;
-  if (remote->time > now) return local ? Way::kWaitForClock : Way::kDown;
+  if (ahead(remote)) {
+    return local && !IsTornCopy(*local, remote) ? Way::kWaitForClock : Way::kDown;
+  }
   if (!rested(remote, kRest)) return Way::kNone;
   if (!IsTornCopy(*remote, local)) return Way::kDown;
   // The writer of a torn one may yet go on.
@@ -130,6 +133,7 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
   Listing here = in_games;
   List(install, Files::kSavedGames, here);
   List(shared, Files::kShared, there);
+  const auto watched = std::chrono::steady_clock::now() + kRest;
 
   std::set<std::string> keys;
   for (const Listing* side : {&here, &there}) {
@@ -141,7 +145,6 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
     done += copied == Copied::kDone;
     counts.failed += copied == Copied::kFailed;
   };
-  bool watched = false;
   for (const std::string& key : keys) {
     const SeenFile* const local = recomp::FindIn(here, key);
     const SeenFile* const remote = recomp::FindIn(there, key);
@@ -153,9 +156,10 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
       if (!remote && IsLink(anew)) continue;
       count(remote ? CopyOver(*local, *remote) : CopyAnew(*local, anew), counts.sent);
     } else if (way == Way::kDown) {
-      // A date ahead of our clock does not tell whether the file has rested, so it is watched for
-      // as long: what has changed since it was listed is not copied.
-      if (remote->time > now && !std::exchange(watched, true)) std::this_thread::sleep_for(kRest);
+      // A date ahead of our clock does not tell whether a file has rested, so it is watched for as
+      // long: what has changed since it was listed is neither copied nor replaced.
+      const bool ahead = remote->time > now || (local && local->time > now);
+      if (ahead) std::this_thread::sleep_until(watched);
       const SeenFile* const old = recomp::FindIn(in_games, key);
       const fs::path name = (local ? local : remote)->path.filename();
       count(old ? CopyOver(*remote, *old) : CopyAnew(*remote, games / name), counts.received);

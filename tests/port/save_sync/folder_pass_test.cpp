@@ -3,7 +3,6 @@
 
 #include <optional>
 #include <random>
-#include <thread>
 
 #include "port/save_sync/machines.h"
 #include "run_command.h"
@@ -117,10 +116,7 @@ TEST(SyncPass, WatchesWhatIsDatedAheadBeforeItTakesIt) {
   const Machine machine;
   const Folder shared;
   Put(shared / "a.qvs", "a whole", -1h);
-  std::jthread writer([&] {
-    std::this_thread::sleep_for(500ms);
-    Put(shared / "a.qvs", "a whole game", -1h);
-  });
+  const std::jthread writer = PutSoon(shared / "a.qvs", "a whole game", -1h);
   EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 0 received");
   EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 1 received");
   EXPECT_EQ(Contents(machine.games / "a.qvs"), "a whole game");

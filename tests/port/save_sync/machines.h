@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <map>
 #include <string>
+#include <thread>
 
 #include "file_contents.h"
 #include "port/save_sync/folder_pass.h"
@@ -22,6 +23,15 @@ inline const fs::file_time_type kNow = fs::file_time_type::clock::now();
 inline void Put(const fs::path& file, const std::string& contents, std::chrono::nanoseconds age) {
   PutContents(file, contents);
   fs::last_write_time(file, kNow - age);
+}
+
+// The same half a second from now, while a pass is running.
+inline std::jthread PutSoon(const fs::path& file, const std::string& contents,
+                            std::chrono::nanoseconds age) {
+  return std::jthread([=] {
+    std::this_thread::sleep_for(500ms);
+    Put(file, contents, age);
+  });
 }
 
 // Those directly in the folder, with their contents.

@@ -179,15 +179,39 @@ TEST(SyncMishap, TheWholeGameReplacesWhatADeadWriterLeftEverywhere) {
   }
 }
 
-// When it is done, the sync tool gives the file the time of its source: an earlier one.
-TEST(SyncMishap, WhatCameDownWhileTheWriterStalledNeverGoesUp) {
+// When it is done, the sync tool gives the file the time of its source, by whatever clock.
+TEST(SyncMishap, WhatCameDownWhileTheWriterStalledMakesWayForTheWhole) {
+  const struct { std::chrono::seconds torn, whole; } ages[] = {{10s, 1h}, {10s, -1h}, {-1h, 1h}};
+  for (const auto& age : ages) {
+    SCOPED_TRACE(&age - ages);
+    const Machine machine;
+    const Folder shared;
+    Put(shared / "a.qvs", "a whole", age.torn);
+    machine.Pass(shared.path());
+    Put(shared / "a.qvs", "a whole game", age.whole);
+    machine.Pass(shared.path());
+    EXPECT_EQ(Contents(shared / "a.qvs"), "a whole game");
+    EXPECT_EQ(Contents(machine.games / "a.qvs"), "a whole game");
+  }
+}
+
+TEST(SyncMishap, AGameThatIsJustBeingSavedIsNotTakenForATornOne) {
   const Machine machine;
   const Folder shared;
-  Put(shared / "a.qvs", "a whole", 10s);
-  machine.Pass(shared.path());
   Put(shared / "a.qvs", "a whole game", 1h);
-  machine.Pass(shared.path());
-  EXPECT_EQ(Contents(shared / "a.qvs"), "a whole game");
+  Put(machine.games / "a.qvs", "a whole", -1ms);  // begun since the pass has looked at the clock
+  const std::jthread game = PutSoon(machine.games / "a.qvs", "a whole new game", -500ms);
+  EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 0 received");
+  EXPECT_EQ(Contents(machine.games / "a.qvs"), "a whole new game");
+}
+
+TEST(SyncMishap, WhatIsRestoredBesideATornOneIsNotRestoredAgain) {
+  const Machine machine;
+  const Folder shared;
+  Put(machine.install / "a.qvs", "a whole", 1h);
+  Put(shared / "a.qvs", "a whole game", 2h);
+  EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 1 received");
+  EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 0 received");
   EXPECT_EQ(Contents(machine.games / "a.qvs"), "a whole game");
 }
 
