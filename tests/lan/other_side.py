@@ -1,9 +1,11 @@
 """Plays the role that the command line names against the test that started it."""
 
 import ctypes
+import fcntl
 import socket
 import struct
 import sys
+import termios
 import threading
 import time
 
@@ -109,6 +111,27 @@ def pausing_reader():
     reader.send(data(reader_id, 256, b"pausing"))
     time.sleep(5)
     reader.expect(data(256, reader_id, bytes(10 << 20)))
+
+
+def reader_whose_room_goes_unannounced():
+    """As when its machine's word that there is room again got lost: it has to be asked."""
+    reader, reader_id = join(b"Reader")
+    reader.sock.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 50_000)
+    reader.send(data(reader_id, 256, b"pausing"))
+
+    def waiting():
+        return struct.unpack("i", fcntl.ioctl(reader.sock, termios.FIONREAD, bytes(4)))[0]
+
+    while not waiting():
+        time.sleep(0.1)
+    time.sleep(0.5)
+    full = waiting()
+    reader.sock.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 200_000)
+    start = time.monotonic()
+    while waiting() == full:
+        time.sleep(0.01)
+    waited = time.monotonic() - start
+    assert waited < 5, f"{waited} s"
 
 
 def vanish(link):

@@ -138,6 +138,14 @@ TEST_F(Transport, PeerThatReadsNothingStaysWhileItsMachineAnswers) {
   EXPECT_TRUE(others.Succeeds(net_poll));
 }
 
+TEST_F(Transport, PeerWithRoomAgainIsSentMoreAlsoWhenItsWordOfThatIsLost) {
+  Host();
+  OtherSide others("reader_whose_room_goes_unannounced");
+  ASSERT_TRUE(PollUntil("257>256 pausing"));
+  net_send(256, 257, Bytes(10 << 20));
+  EXPECT_TRUE(others.Succeeds(net_poll));
+}
+
 TEST_F(Transport, MachineThatVanishesIsNoticedWhateverWaitsForIt) {
   g_settings.silence_s = 1;
   Host();

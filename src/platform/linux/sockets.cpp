@@ -187,13 +187,12 @@ void Socket::SendWithoutDelay() {
 }
 
 void Socket::KeepAlive(std::chrono::seconds limit) {
-  constexpr int kProbes = 5;
-  const int interval = std::max(1, static_cast<int>(limit.count()) / (kProbes + 1));
-  SetOption(fd_, IPPROTO_TCP, TCP_KEEPIDLE, interval);
-  SetOption(fd_, IPPROTO_TCP, TCP_KEEPINTVL, interval);
-  SetOption(fd_, IPPROTO_TCP, TCP_KEEPCNT, kProbes);
+  // A probe each second. A peer that was full tells of its new room only once; when that gets lost,
+  // the answer to the next probe says it.
+  SetOption(fd_, IPPROTO_TCP, TCP_KEEPIDLE, 1);
+  SetOption(fd_, IPPROTO_TCP, TCP_KEEPINTVL, 1);
   SetOption(fd_, SOL_SOCKET, SO_KEEPALIVE);
-  // No probes go out while data waits for its receipt, and that is sent again for a quarter hour.
+  // How long probes, and data that waits for its receipt, may stay without any answer.
   SetOption(fd_, IPPROTO_TCP, TCP_USER_TIMEOUT,
             static_cast<int>(std::chrono::milliseconds(limit).count()));
 }
