@@ -14,7 +14,7 @@ namespace {
 using platform::SocketError;
 
 constexpr size_t kPieceSize = 64 << 10;
-constexpr uint64_t kPausesPerWait = 20;  // a reader that takes nothing for longer stands still
+constexpr uint64_t kPausesPerWait = 20;  // a reader may first take nothing for that part of it
 
 }  // namespace
 
@@ -71,9 +71,15 @@ Connection::Lag Connection::LagBehind(int source, size_t size) {
   if (out_.empty() || backlog_.bytes_from[source] + size <= kFairShare) return Lag::kNone;
   const uint64_t patience = g_settings.slow_reader_ms;
   const uint64_t now = net_ms();
-  if (!backlog_.lags_since) backlog_.lags_since = now;
-  if (now - *backlog_.lags_since >= patience) return Lag::kForTooLong;
-  return now - backlog_.last_taken < patience / kPausesPerWait ? Lag::kReads : Lag::kStandsStill;
+  if (!backlog_.lags_since) {
+    backlog_.lags_since = now;
+    backlog_.taken = 0;
+  }
+  const uint64_t lags = now - *backlog_.lags_since;
+  if (lags >= patience) return Lag::kForTooLong;
+  const uint64_t reads = lags - std::min(lags, patience / kPausesPerWait);
+  const bool in_time = backlog_.taken * patience >= (backlog_.taken + out_size_) * reads;
+  return in_time ? Lag::kReads : Lag::kStandsStill;
 }
 
 bool Connection::WaitsFor(Lag lag) {
@@ -103,8 +109,8 @@ void Connection::flush_output() {
   SendQueue();
   if (out_.empty()) {
     backlog_ = {};
-  } else if (out_size_ < waiting) {
-    backlog_.last_taken = net_ms();
+  } else {
+    backlog_.taken += waiting - out_size_;
   }
 }
 

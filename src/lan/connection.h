@@ -58,8 +58,8 @@ class Connection {
   // the queue is empty. The better reasons come last.
   enum class Lag { kNone, kForTooLong, kStandsStill, kReads };
   Lag LagBehind(int source, size_t size);
-  // Asked of the source, with the best reason that it has. All readers that stand still get one
-  // wait together; after that it waits only for those that read.
+  // Asked of the source, with the best reason that it has. All readers that stand still, or nearly
+  // so, get one wait together; after that it waits only for those that will soon have caught up.
   bool WaitsFor(Lag lag);
 
   // Reads once into `in`; false when nothing came.
@@ -88,7 +88,7 @@ class Connection {
   struct Backlog {
     std::array<size_t, kMaxConnections> bytes_from{};
     std::optional<uint64_t> lags_since;
-    uint64_t last_taken = 0;
+    size_t taken = 0;  // while it lags
   } backlog_;
 
   std::optional<uint64_t> waits_since_;  // or has waited, for nothing

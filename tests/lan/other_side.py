@@ -231,12 +231,30 @@ def flooded_deaf():
     sender.expect(frame(PLAYER_GONE, u32(deaf_id)))
 
 
-def crowd_that_stalls(to_all):
-    """Ten read nothing, and get more than their share. How long does that silence the sender?"""
+def join_with_little_room(name):
+    """Its machine tells of each bit that it takes."""
+    session, host = find()
+    sock = socket.socket()
+    sock.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, 4000)
+    sock.connect((host, session.port))
+    link = Link(sock)
+    same(link.read()[0], WELCOME)
+    return link, link.create(name)
+
+
+def take_a_bit_now_and_then(link):
+    while link.sock.recv(3000):
+        time.sleep(0.05)
+
+
+def crowd_that_holds_up(to_all=False, trickles=False):
+    """Ten read next to nothing, and get more than their share. How long does that silence the sender?"""
     healthy, healthy_id = join(b"Healthy")
-    stalled = [join(b"Stalled") for _ in range(10)]
+    crowd = [(join_with_little_room if trickles else join)(b"Stalled") for _ in range(10)]
     sender, sender_id = join(b"Sender")
-    flood = [data(sender_id, target, bytes(1 << 20)) for target in ([0] if to_all else [player_id for _, player_id in stalled]) for _ in range(3)]
+    for link, _ in crowd if trickles else []:
+        threading.Thread(target=take_a_bit_now_and_then, args=(link,), daemon=True).start()
+    flood = [data(sender_id, target, bytes(1 << 20)) for target in ([0] if to_all else [player_id for _, player_id in crowd]) for _ in range(3)]
     start = time.monotonic()
     threading.Thread(target=sender.send, args=(*flood, data(sender_id, healthy_id, b"heard")), daemon=True).start()
     while healthy.read() != (DATA, u32(sender_id, healthy_id) + b"heard"):
@@ -246,11 +264,15 @@ def crowd_that_stalls(to_all):
 
 
 def crowd_that_stalls_together():
-    crowd_that_stalls(True)
+    crowd_that_holds_up(to_all=True)
 
 
 def crowd_that_stalls_one_by_one():
-    crowd_that_stalls(False)
+    crowd_that_holds_up()
+
+
+def crowd_that_trickles():
+    crowd_that_holds_up(trickles=True)
 
 
 def longest_frame():

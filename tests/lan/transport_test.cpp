@@ -196,7 +196,8 @@ TEST_F(Transport, SenderDoesNotWaitForEverForAPeerThatNeverReads) {
 
 TEST_F(Transport, SenderWaitsOnceForAllThatStall) {
   g_settings.slow_reader_ms = 2000;
-  for (const char* role : {"crowd_that_stalls_together", "crowd_that_stalls_one_by_one"}) {
+  for (const char* role :
+       {"crowd_that_stalls_together", "crowd_that_stalls_one_by_one", "crowd_that_trickles"}) {
     Host();
     EXPECT_TRUE(OtherSide(role).Succeeds(net_poll)) << role;
   }
