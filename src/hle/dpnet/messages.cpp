@@ -21,7 +21,7 @@ using lan::net_player;
 constexpr uint32_t kAttachmentOffset = 64;
 constexpr size_t kBlockBaseSize = 1088;
 
-constexpr size_t kMaxQueueBytes = 32 << 20;
+constexpr size_t kQueueRoom = 32 << 20;
 
 void ev_player_new(const net_player& player, bool existing) {
   if (lan::net_is_host() && !existing) {
@@ -55,7 +55,7 @@ void ev_session_changed(const lan::net_session&) {
 
 // Connect polls for seconds without a delivery.
 bool QueueHasRoom() {
-  return Peer().queue_bytes < kMaxQueueBytes;
+  return Peer().queue_bytes < Peer().queue_limit;
 }
 
 uint32_t ContextOf(uint32_t id, uint32_t when_gone = 0) {
@@ -240,8 +240,9 @@ void deliver_one(Ctx& ctx, const dmsg& message) {
 }  // namespace
 
 void post(dmsg message) {
-  Peer().queue_bytes += SizeInQueue(message);
-  Peer().queue.push_back(std::move(message));
+  PeerState& peer = Peer();
+  peer.queue.push_back(std::move(message));
+  peer.queue_bytes += SizeInQueue(peer.queue.back());
 }
 
 void PostDestroyPlayer(const net_player& player, DestroyReason reason) {
@@ -258,6 +259,8 @@ void PostSessionEnd(uint32_t result) {
 }
 
 void ListenToTransport() {
+  // Beside what still waits: no session may keep the next one from starting.
+  Peer().queue_limit = Peer().queue_bytes + kQueueRoom;
   lan::net_set_events({ev_player_new, ev_player_gone, ev_player_data, ev_receive, ev_session_lost,
                        ev_session_changed, QueueHasRoom});
 }

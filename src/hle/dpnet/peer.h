@@ -45,6 +45,7 @@ struct PeerState {
   uint32_t user = 0;     // its first argument
   std::deque<dmsg> queue;
   size_t queue_bytes = 0;
+  size_t queue_limit = 0;  // beyond it the transport hears nobody
   bool delivering = false;
   // What the game has attached to the players in the messages that still wait; nothing for one that
   // it has turned down.

@@ -219,9 +219,22 @@ TEST_F(DirectPlay, EachOfManyPassersByIsDestroyedWithItsContext) {
 
 TEST_F(DirectPlay, HostThatFloodsInsteadOfWelcomingFillsNoEndlessQueue) {
   constexpr size_t kMoreThanMayWait = 300'000;
-  const OtherSide host("game_host_that_never_welcomes");
-  AwaitHost();
-  EXPECT_EQ(Connect(Description(), 0, 0, kSync), 0x80158400);
+  {
+    const OtherSide host("game_host_that_never_welcomes");
+    AwaitHost();
+    react_ = [this](MessageId, uint32_t) { return Peer(kClose, 0); };
+    EXPECT_EQ(Connect(Description(), 0, 0, kSync), 0x80158400);
+    EXPECT_THAT(std::exchange(heard_, {}), ElementsAre("7: c 12c 0"));
+  }
+  react_ = nullptr;
+  Listen();
+  const OtherSide next_host("game_host_of_passers_by");
+  WaitUntil([] {  // without a delivery: the next session starts beside all that waits
+    lan::net_enum_start("", true);
+    lan::net_sleep(10);
+    return lan::net_enum_poll(), !lan::net_sessions().empty();
+  });
+  EXPECT_EQ(Connect(Description(), 0, 0, kSync), 0u);
   EXPECT_LT(heard_.size(), kMoreThanMayWait);
 }
 
