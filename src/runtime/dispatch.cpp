@@ -84,13 +84,6 @@ gaddr StackBehind(const Ctx& ctx, const GuestResume& jump) {
   return loads_it ? Rd32(jump.ebp - kSavedStack) : ctx.rsp;
 }
 
-// A catch block is called by the guest's run-time library, for an exception that host code has
-// offered to it, and has the same ebp as the function whose frame it runs in. A jump behind an
-// outer try block is the function's: the call that the block is part of ends.
-bool EndsGuestCall(const Ctx& ctx, const GuestResume& jump) {
-  return StackBehind(ctx, jump) >= ctx.thread->called_at;
-}
-
 }  // namespace
 
 void RegisterLiftedFunctions(const LiftedFn* table, uint32_t count) {
@@ -132,7 +125,11 @@ void Dispatch(Ctx& ctx, gaddr target, gaddr from) {
 }
 
 void Resume(Ctx& ctx, GuestResume resume) {
-  if (EndsGuestCall(ctx, resume)) throw resume;
+  Resume(ctx, resume, ctx.thread->called_at);
+}
+
+void Resume(Ctx& ctx, GuestResume resume, gaddr outer_stack) {
+  if (StackBehind(ctx, resume) >= outer_stack) throw resume;
   if (g_trace) {
     TraceF("  resume at %08llX in frame %08llX (from %08llX, esp %08X)\n", Printable(resume.target),
            Printable(resume.ebp), Printable(resume.from), ctx.esp);
@@ -142,7 +139,7 @@ void Resume(Ctx& ctx, GuestResume resume) {
     try {
       Dispatch(ctx, resume.target, resume.from);
     } catch (const GuestResume& next) {
-      if (next.ebp != resume.ebp || EndsGuestCall(ctx, next)) throw;
+      if (next.ebp != resume.ebp || StackBehind(ctx, next) >= outer_stack) throw;
       resume = next;
       again = true;
     }

@@ -32,8 +32,17 @@ struct GuestResume {
   uint64_t from = 0;
 };
 
-// Goes on inside the frame that the jump names; the function that claimed it returns afterwards. A
-// jump that a catch block claimed, but that belongs to the function around it, is thrown again.
+// Goes on inside the frame that the jump names; the function that claimed it returns afterwards.
+//
+// Catch blocks and __finally blocks are called, with the ebp of the function that they are part of.
+// One may have claimed a jump that is meant for the function. The guest's stack pointer tells: it
+// goes on at `outer_stack`, where the stack of the block's caller begins, or above. Such a jump is
+// thrown again.
+void Resume(Ctx& ctx, GuestResume resume, gaddr outer_stack);
+
+// For translations that do not say where that is; the innermost CallGuest stands in. It is right
+// for catch blocks, which run only for an exception that host code has offered to the guest, but
+// not for a __finally block that the function calls itself.
 void Resume(Ctx& ctx, GuestResume resume);
 
 // Where the translation ends. `va` is the address of the instruction concerned.

@@ -108,13 +108,14 @@ KESTRUNE_OP void RunInFrame(Ctx& c) {
   u32 to, from;
   {
     const u32 caller = c.ebp;
+    const u32 callers_stack = c.esp + 4;  // above the return address
     Frame frame{c.ebp};
     try {
       body(c, frame);
     } catch (const GuestResume& jump) {
       const bool ours = jump.ebp == frame.ebp && !(is_start && jump.ebp == caller);
       if (!ours || ((jump.from == raises) || ...)) throw;
-      Resume(c, jump);
+      Resume(c, jump, callers_stack);
       return;
     }
     to = frame.to;

@@ -6,8 +6,9 @@
 #define _except_handler3 HandleStructured
 #define ContinueInFrame EnterBlock
 #include "crt/seh.c"
+#include "crt/user32.h"
 
-enum { kTyped = 0xE0000000 };
+enum { kTyped = 0xE0000000, kAgain = kTyped };  // kAgain throws what has been caught
 
 typedef struct Link {
   struct Link* next;
@@ -37,26 +38,50 @@ typedef struct Guard {
 } Guard;
 
 void PutFirst(Link* link);
+void TakeFirst(void);
 __attribute__((noreturn)) void GoOnBehind(int address, Link* link);
 
 static int HandleInCatch(EXCEPTION_RECORD* exception, Guard* guard);
+
+// As the system's own record does, which GoOnBehind takes off the list.
+static int PassOn(void) {
+  return kContinueSearch;
+}
+
+// The address behind the try block; 0 when the exception is thrown again.
+static __attribute__((noinline)) int CallCatchBlock(const TryBlock* tries, Frame* frame,
+                                                    const TryBlock* caught) {
+  Guard guard = {{NULL, HandleInCatch}, tries, frame, caught, frame->stack};
+  volatile int next = 0;
+  __try {
+    PutFirst(&guard.link);
+    next = CallInFrame(caught->catch_block, (Record*)frame);
+    TakeFirst();
+  } __except (GetExceptionCode() == kAgain) {
+    frame->state = caught->last + 1;
+  }
+  frame->stack = guard.stack;
+  return next;
+}
 
 // Offers an exception to those of the function's try blocks that lie between two states. Records in
 // front of `link` are done with when one takes it.
 static int Offer(EXCEPTION_RECORD* exception, const TryBlock* tries, Frame* frame, Link* link,
                  int first, int last) {
   const u32 type = exception->ExceptionCode - kTyped;
+  const int state = frame->state;
   for (const TryBlock* tried = tries; tried->catch_block; ++tried) {
     if (tried->first < first || tried->last > last) continue;
-    if (frame->state < tried->first || frame->state > tried->last) continue;
+    if (state < tried->first || state > tried->last) continue;
     if (tried->type && tried->type != type) continue;
     RtlUnwind(link, NULL, exception, NULL);
+    exception->ExceptionFlags &= ~kUnwinding;
     frame->state = tried->last + 1;
-    Guard guard = {{NULL, HandleInCatch}, tries, frame, tried, frame->stack};
-    PutFirst(&guard.link);
-    const int next = CallInFrame(tried->catch_block, (Record*)frame);
-    frame->stack = guard.stack;
-    GoOnBehind(next, &frame->link);
+    Link system = {NULL, PassOn};
+    PutFirst(&system);
+    const int next = CallCatchBlock(tries, frame, tried);
+    if (next) GoOnBehind(next, &frame->link);
+    TakeFirst();
   }
   return kContinueSearch;
 }
@@ -76,7 +101,15 @@ int OfferToFrame(EXCEPTION_RECORD* exception, Link* link, const TryBlock* tries)
   return Offer(exception, tries, frame, link, 0, 0x7FFFFFFF);
 }
 
+static void WINAPI ThrowAtTimer(HWND window, UINT message, u32 type, DWORD time) {
+  (void)window, (void)message, (void)time;
+  RaiseException(kTyped + type, 0, 0, NULL);
+}
+
+// Odd types come through the system, from a procedure that it calls back.
 void Throw(u32 type) {
+  const MSG timer = {.message = WM_TIMER, .wParam = type, .lParam = (LPARAM)ThrowAtTimer};
+  if (type % 2) DispatchMessageA(&timer);
   RaiseException(kTyped + type, 0, 0, NULL);
 }
 
@@ -90,6 +123,7 @@ int GoesOnInSettles(int n);
 int Nests(int depth);
 int Escapes(int n);
 int Structured(int n);
+int Finishes(int n);
 
 TEST(catches_inside_catch_blocks) {
   EXPECT(Nests(Opaque(3)), 1003);
@@ -109,5 +143,11 @@ TEST(goes_on_in_a_function_that_catches_in_the_same_place) {
 
 TEST(throws_out_of_the_blocks_of_structured_handlers) {
   EXPECT(Structured(Opaque(8)), 88);
+  SHOW(trail);
+}
+
+// The functions call these blocks themselves.
+TEST(throws_out_of_finally_blocks_that_end_no_exception) {
+  EXPECT(Finishes(Opaque(8)), 55);
   SHOW(trail);
 }

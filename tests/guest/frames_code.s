@@ -50,6 +50,20 @@
   mov [ebp - 16], esp
 .endm
 
+# A frame with a record for structured exceptions. Below the frame pointer lie the level, the scopes,
+# the handler, the next record, the exception's pointers and the stack pointer for the handlers' blocks.
+.macro enter_structured scopes
+  push ebp
+  mov ebp, esp
+  push -1
+  mov eax, offset \scopes
+  push eax
+  mov eax, offset _HandleStructured
+  push eax
+  link_record
+  mov [ebp - 24], esp
+.endm
+
 .macro leave_frame record
   mov ecx, [ebp - \record]
   mov fs:[0], ecx
@@ -160,15 +174,18 @@ typed_handler nests_handler, nests_tries
 #   try {
 #     try { throw 1; } catch (...) {
 #       try {
-#         try { throw 2; } catch (...) { if (n % 4) throw 2 + n % 4; }
+#         try { throw 2; } catch (...) { if (n % 4) throw 2 + n % 4; if (n & 8) throw; }
 #       } catch (3) { Mark(3); }
 #       if (n & 4) throw 6;
 #     }
 #     Mark(6);
 #   } catch (...) { Mark(4); }
+# Each round takes some of the stack for good, as alloca does.
 function _Escapes
   enter_typed escapes_handler
 escapes_again:
+  sub esp, 16
+  mov [ebp - 16], esp
   mov dword ptr [ebp - 4], 1
   throw 1
 escapes_second_end:
@@ -179,6 +196,7 @@ escapes_first_end:
   dec dword ptr [ebp + 8]
   jne escapes_again
   mov eax, 77
+  lea esp, [ebp - 32]
   leave_frame 12
   ret
 escapes_first_catch:
@@ -212,6 +230,10 @@ escapes_fourth_catch:
   push eax
   call _Throw
 escapes_stays:
+  test dword ptr [ebp + 8], 8
+  je escapes_ends_fourth
+  throw 0
+escapes_ends_fourth:
   mov eax, offset escapes_third_end
   ret
 typed_handler escapes_handler, escapes_tries
@@ -233,6 +255,13 @@ function _PutFirst
   mov fs:[0], ecx
   ret
 
+# void TakeFirst(void): takes the first record off the list.
+function _TakeFirst
+  mov eax, fs:[0]
+  mov eax, [eax]
+  mov fs:[0], eax
+  ret
+
 # void GoOnBehind(int address, Link* record): takes the first record off the list, and goes on in the
 # frame of the other.
 function _GoOnBehind
@@ -252,18 +281,8 @@ function _GoOnBehind
 #   __try {
 #     __try { Throw(3); } __finally { if (n & 1) Throw(4); }
 #   } __except (1) { Mark(4); }
-# Below the frame pointer lie the level, the scopes, the handler, the next record, the exception's
-# pointers and the stack pointer for the handlers' blocks.
 function _Structured
-  push ebp
-  mov ebp, esp
-  push -1
-  mov eax, offset structured_scopes
-  push eax
-  mov eax, offset _HandleStructured
-  push eax
-  link_record
-  mov [ebp - 24], esp
+  enter_structured structured_scopes
 structured_again:
   mov dword ptr [ebp - 4], 1
   throw 1
@@ -292,6 +311,89 @@ structured_third:
   jne structured_again
   mov eax, 88
   leave_frame 16
+  ret
+
+# int Finishes(int n): for n from where it begins down to 1
+#   __try {
+#     __try {
+#       if (n & 2) continue;
+#       Mark(1);
+#     } __finally {
+#       __try { Throw(1); } __except (1) { Mark(2); }
+#       if (n & 1) Throw(2);
+#     }
+#     Mark(3);
+#   } __except (1) { Mark(4); }
+# No exception ends the inner __try block. So the function calls the __finally block itself or, where
+# it jumps out, has LeaveTryBlocks call it.
+function _Finishes
+  enter_structured finishes_scopes
+finishes_again:
+  mov dword ptr [ebp - 4], 1
+  test dword ptr [ebp + 8], 2
+  je finishes_stays
+  push -1
+  lea eax, [ebp - 16]
+  push eax
+  call _LeaveTryBlocks
+  add esp, 8
+  jmp finishes_end
+finishes_stays:
+  mark 1
+  mov dword ptr [ebp - 4], 0
+  call finishes_finally
+  mark 3
+  jmp finishes_end
+finishes_finally:
+  push dword ptr [ebp - 24]
+  mov [ebp - 24], esp
+  mov dword ptr [ebp - 4], 2
+  throw 1
+finishes_inner:
+  mov esp, [ebp - 24]
+  pop dword ptr [ebp - 24]
+  mov dword ptr [ebp - 4], 0
+  mark 2
+  test dword ptr [ebp + 8], 1
+  je finishes_returns
+  throw 2
+finishes_returns:
+  ret
+finishes_outer:
+  mov esp, [ebp - 24]
+  mark 4
+finishes_end:
+  mov dword ptr [ebp - 4], -1
+  dec dword ptr [ebp + 8]
+  jne finishes_again
+  mov eax, 55
+  leave_frame 16
+  ret
+
+# void LeaveTryBlocks(Record*, int until): calls the __finally blocks of all levels up to that one. It
+# keeps its caller's ebp, and has a record of its own on the list meanwhile.
+function _LeaveTryBlocks
+  mov eax, offset always
+  push eax
+  push dword ptr fs:[0]
+  mov fs:[0], esp
+leave_next:
+  mov edx, [esp + 12]
+  mov eax, [edx + 12]
+  cmp eax, [esp + 16]
+  je leave_done
+  lea eax, [eax + 2 * eax]
+  shl eax, 2
+  add eax, [edx + 8]
+  mov ecx, [eax]
+  mov [edx + 12], ecx
+  cmp dword ptr [eax + 4], 0
+  jne leave_next
+  call [eax + 8]
+  jmp leave_next
+leave_done:
+  pop dword ptr fs:[0]
+  pop ecx
   ret
 
   .def always; .scl 3; .type 32; .endef
@@ -331,3 +433,7 @@ structured_scopes:
   .long 0, always, structured_second
   .long -1, always, structured_third
   .long 2, 0, structured_finally
+finishes_scopes:
+  .long -1, always, finishes_outer
+  .long 0, 0, finishes_finally
+  .long 0, always, finishes_inner

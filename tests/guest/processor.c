@@ -140,6 +140,13 @@ __asm__(
     "SayRegisters:\n\tpushfl\n\tpusha\n\tcld\n\tpush %esp\n\tcall PrintRegisters\n\t"
     "add $4, %esp\n\tpopa\n\tpopfl\n\tret");
 
+// For messages of timers, which name their procedure.
+static u32 WINAPI DispatchMessageA(const u32* message) {
+  void(WINAPI* const procedure)(u32, u32, u32, u32) = (void*)message[3];
+  procedure(message[0], message[1], message[2], message[4]);
+  return 0;
+}
+
 static void WINAPI ExitProcess(u32 code) {
   Exit(code);
 }
@@ -150,11 +157,9 @@ static void WINAPI Missing(void) {
 static const struct {
   const char* name;
   void* function;
-} functions[] = {{"TestName", TestName},
-                 {"Say", Say},
-                 {"SayRegisters", SayRegisters},
-                 {"ExitProcess", ExitProcess},
-                 {"RaiseException", RaiseException},
+} functions[] = {{"TestName", TestName},         {"Say", Say},
+                 {"SayRegisters", SayRegisters}, {"DispatchMessageA", DispatchMessageA},
+                 {"ExitProcess", ExitProcess},   {"RaiseException", RaiseException},
                  {"RtlUnwind", RtlUnwind}};
 
 static void* Find(const char* name) {
