@@ -223,7 +223,8 @@ TEST_F(MenuTest, UntouchedPanelNeitherDrawsNorPresentsNorAsksAgain) {
     return std::tuple(Badge().gen, ShownFrames(), server.Requests().size());
   };
   const auto before = counts();
-  for (int i = 0; i < 50; ++i) PointAt(i, i), Frame();
+  // For longer than the display takes for a frame: what comes sooner waits, and is not counted.
+  for (int i = 0; i < 50; ++i) PointAt(i, i), Frame(), SDL_Delay(1);
   EXPECT_EQ(counts(), before);
   EXPECT_EQ(server.Requests().size(), 2u);
 
@@ -231,7 +232,10 @@ TEST_F(MenuTest, UntouchedPanelNeitherDrawsNorPresentsNorAsksAgain) {
   SDL_SetWindowSize(window, 900, 700);
   EXPECT_TRUE(SDL_HasEvent(SDL_EVENT_MOUSE_MOTION));
   Frame();
-  EXPECT_EQ(ShownFrames(), std::get<1>(before) + 1);
+  EXPECT_TRUE(WaitUntil([&] {
+    recomp::hle::ShowPending();
+    return ShownFrames() == std::get<1>(before) + 1;
+  }));
 }
 
 TEST_F(MenuTest, EverySettingIsKeptAtOnce) {
