@@ -54,13 +54,14 @@ class Target {
   bool exists() const { return file_.Size().has_value(); }
 
   bool Any(State state) const {
-    return std::ranges::any_of(archive_.entries,
-                               [&](const Entry& entry) { return StateOf(entry) == state; });
+    return std::ranges::any_of(archive_.entries, [&](const Entry& entry) {
+      return StateOf(entry, Found(entry)) == state;
+    });
   }
 
   bool LooksTranslated() const {
     return HasFullSize() && std::ranges::all_of(archive_.entries, [&](const Entry& entry) {
-             return file_.Read(entry.pos, entry.tr.size()) == View(entry.tr);
+             return Found(entry) == View(entry.tr);
            });
   }
 
@@ -70,7 +71,7 @@ class Target {
     if (Size() < archive_.size || Size() - archive_.size > archive_.appended) throw Foreign();
     const bool full = HasFullSize();
     for (const Entry& entry : archive_.entries) {
-      const State state = StateOf(entry);
+      const State state = StateOf(entry, Found(entry));
       if (state == State::kForeign) throw Foreign();
       if (state == State::kTranslated && !full) {
         throw Refusal("Data/" + archive_.name + " is damaged (translated without its data)");
@@ -100,10 +101,9 @@ class Target {
       end = std::max({end, entry.end, bytes == 0 ? 0 : entry.offset + bytes});
     };
     if (!ReadDirectory(Size(), Reader(), take).empty()) return false;
-    // The pack may name a wrong size. The right one is where its data begins or else, without any,
-    // where the archive's own end is.
-    if (HasSomeData() && Size() - archive_.size > kEntryTrailer) return end <= archive_.size;
-    return std::max(end, directory_end + kEntryTrailer) == archive_.size;
+    // The last entry may lack its trailer, and only known data tells where that is so.
+    if (!HasSomeData() || Size() - archive_.size <= kEntryTrailer) directory_end += kEntryTrailer;
+    return std::max(end, directory_end) <= archive_.size;
   }
 
   // For these two, no entry may point at the data.
@@ -123,11 +123,11 @@ class Target {
     disk_.Flush(file_);
   }
 
-  void TranslateEntries() const { Switch(archive_.entries, State::kEnglish, &Entry::tr); }
+  void TranslateEntries() const { Switch(archive_.entries, &Entry::tr); }
   void RestoreEntries() const {
-    Switch(archive_.entries, State::kTranslated, &Entry::en);
+    Switch(archive_.entries, &Entry::en);
     const std::vector<Entry> copies = CopiedEntries();
-    if (!copies.empty()) Switch(copies, State::kTranslated, &Entry::en);
+    if (!copies.empty()) Switch(copies, &Entry::en);
   }
 
  private:
@@ -140,10 +140,18 @@ class Target {
     return Size() >= archive_.size && Size() - archive_.size == archive_.appended;
   }
 
-  State StateOf(const Entry& entry) const {
-    const std::string bytes = file_.Read(entry.pos, entry.en.size());
-    if (bytes == View(entry.en)) return State::kEnglish;
-    return bytes == View(entry.tr) ? State::kTranslated : State::kForeign;
+  std::string Found(const Entry& entry) const { return file_.Read(entry.pos, entry.en.size()); }
+
+  // A loss of power may keep a part of the bytes, where they cross two sectors.
+  static State StateOf(const Entry& entry, std::string_view found) {
+    if (found == View(entry.en)) return State::kEnglish;
+    const auto is_mix = [found](std::string_view head, std::string_view tail) {
+      const size_t same = std::ranges::mismatch(found, head).in1 - found.begin();
+      return found.substr(same) == tail.substr(same);
+    };
+    const bool ours =
+        is_mix(View(entry.tr), View(entry.en)) || is_mix(View(entry.en), View(entry.tr));
+    return ours ? State::kTranslated : State::kForeign;
   }
 
   // A loss of power leaves zeros where data was not on the disk yet.
@@ -178,9 +186,10 @@ class Target {
   }
 
   // Flushes also when there was nothing to switch: an earlier run may have ended before it did.
-  void Switch(const std::vector<Entry>& entries, State from, Entry::Bytes Entry::*to) const {
+  void Switch(const std::vector<Entry>& entries, Entry::Bytes Entry::*to) const {
     for (const Entry& entry : entries) {
-      if (entry.en == entry.tr || StateOf(entry) != from) continue;
+      const std::string found = Found(entry);
+      if (found == View(entry.*to) || StateOf(entry, found) == State::kForeign) continue;
       if (!disk_.Write(file_, entry.pos, View(entry.*to))) throw CannotWrite(archive_);
     }
     if (!disk_.Flush(file_)) throw CannotWrite(archive_);

@@ -268,25 +268,25 @@ TEST(SetGameLanguage, CutsOffOnlyWhatItKnows) {
 
 TEST(SetGameLanguage, RefusesAPackWithAnyWrongBitInASize) {
   const std::string sound = Contents(PackOf("ru"));
+  const Player player;
+  const std::string pack = player.game / "wrong.qvp";
   for (const bool data_left : {false, true}) {
-    const Player player;
-    if (data_left) {
-      ASSERT_EQ(player.Set("ru"), "");
-      ASSERT_EQ(player.Set("en"), "");
-    }
-    const auto archives = FilesIn(player.game / "Data");
-    const std::string pack = player.game / "wrong.qvp";
     for (const std::string name : {"text.qvr", "updates.qvr"}) {
       for (size_t bit = 0; bit < 64; ++bit) {
         SCOPED_TRACE(name + ", bit " + std::to_string(bit) + (data_left ? ", data left" : ""));
+        if (data_left) {
+          ASSERT_EQ(player.Set("ru"), "");
+          ASSERT_EQ(player.Set("en"), "");
+        }
         std::string damaged = sound;
         damaged[sound.find(name) + name.size() + bit / 8] ^= static_cast<char>(1 << bit % 8);
         PutContents(pack, damaged);
         std::string error;
-        EXPECT_FALSE(SetGameLanguage(
-            {player.game.path(), "ru", pack, {pack}, player.game / "no-undo"}, &error));
+        EXPECT_FALSE(SetGameLanguage({player.game.path(), "ru", pack, {pack}, player.game / "undo"},
+                                     &error));
         EXPECT_EQ(error, "Data/" + name + " is not the GOG version the translation is for");
-        ASSERT_TRUE(FilesIn(player.game / "Data") == archives);
+        ASSERT_TRUE(data_left ? player.game.IsRestored()
+                              : FilesIn(player.game / "Data") == FilesIn(TEST_PACKS "/game/Data"));
       }
     }
   }
@@ -305,6 +305,16 @@ Texts DataOf(translation::Pack& pack) {
   return data;
 }
 
+// As if the pack was made for an archive of that size.
+void MoveData(translation::Archive& archive, uint64_t size) {
+  for (translation::Entry& entry : archive.entries) {
+    const uint8_t* place = recomp::AsBytes({entry.tr.data(), 4}).data();
+    const std::string moved = recomp::test::Number(le::ReadU32(place) + size - archive.size, 4);
+    std::ranges::copy(moved, entry.tr.begin());
+  }
+  archive.size = size;
+}
+
 // One player's program knows nothing of the pack that another's has put into the same game.
 TEST(SetGameLanguage, LeavesTheDataOfAPackThatItDoesNotKnow) {
   const Player other;
@@ -321,6 +331,46 @@ TEST(SetGameLanguage, LeavesTheDataOfAPackThatItDoesNotKnow) {
   EXPECT_TRUE(other.game.Reads({"ru"}));
 }
 
+// As a program leaves it that has gone back to English and was then removed with all its files, or
+// a loss of power on a file system that shows old blocks.
+TEST(SetGameLanguage, OverwritesDataThatNobodyNeeds) {
+  const std::string english = Contents(TEST_PACKS "/game/Data/text.qvr");
+  for (const std::string padding : {"", "padding"}) {
+    const Player player{{}, Known::kUndoFile};
+    PutContents(player.game / "Data/text.qvr", english + padding + "data of an unknown pack");
+    translation::Pack ru;
+    ASSERT_TRUE(LoadPack(PackOf("ru"), &ru));
+    MoveData(ru.archives[0], english.size() + padding.size());
+    const std::string pack = player.game / "padded.qvp";
+    PutContents(pack, WriteIndex(ru.archives, DataOf(ru)));
+    std::string error;
+    EXPECT_TRUE(
+        SetGameLanguage({player.game.path(), "ru", pack, {pack}, player.game / "undo"}, &error))
+        << error;
+    EXPECT_TRUE(player.game.Reads({"ru"}));
+    player.ExpectToReach("en");
+    EXPECT_TRUE(Contents(player.game / "Data/text.qvr").starts_with(english + padding));
+  }
+}
+
+TEST(SetGameLanguage, MendsAnEntryOfWhichALossOfPowerKeptAPart) {
+  translation::Pack ru;
+  ASSERT_TRUE(LoadPack(PackOf("ru"), &ru));
+  const translation::Entry& entry = ru.archives[0].entries[1];
+  for (const auto& [head, tail] : {std::pair(entry.en, entry.tr), {entry.tr, entry.en}}) {
+    for (const std::string next : {"en", "ru", "uk"}) {
+      const Player player{{}, Known::kUndoFile};
+      ASSERT_EQ(player.Set("ru"), "");
+      std::string archive = Contents(player.game / "Data/text.qvr");
+      std::copy_n(head.begin(), 5, archive.begin() + entry.pos);
+      std::copy(tail.begin() + 5, tail.end(), archive.begin() + entry.pos + 5);
+      PutContents(player.game / "Data/text.qvr", archive);
+      ASSERT_FALSE(player.game.Reads({"en", "ru"}));
+      player.ExpectToReach(next);
+    }
+  }
+}
+
 TEST(SetGameLanguage, TakesOutAPackThatLiesOnTopOfAnother) {
   for (const std::string next : {"en", "ru", "uk"}) {
     const Player player;
@@ -331,11 +381,8 @@ TEST(SetGameLanguage, TakesOutAPackThatLiesOnTopOfAnother) {
       const std::string russian = Contents(player.game / ("Data/" + archive.name));
       for (translation::Entry& entry : archive.entries) {
         std::copy_n(russian.begin() + entry.pos, entry.en.size(), entry.en.begin());
-        const uint8_t* place = recomp::AsBytes({entry.tr.data(), 4}).data();
-        const auto moved = le::ReadU32(place) + russian.size() - archive.size;
-        std::ranges::copy(recomp::test::Number(moved, 4), entry.tr.begin());
       }
-      archive.size = russian.size();
+      MoveData(archive, russian.size());
     }
     const std::string top = player.game / "top.qvp";
     PutContents(top, WriteIndex(uk.archives, DataOf(uk)));
