@@ -26,6 +26,8 @@ using random_map::ArchiveEntry, random_map::kEntryTrailer, random_map::ReadDirec
 // So many bytes behind the English end tell whose data lies there.
 constexpr uint64_t kHeadSize = 4096;
 
+constexpr size_t kSectorSize = 512;  // of a disk, which writes each as a whole
+
 constexpr char kDamagedPack[] = "the translation file is damaged";
 
 // Ends the change, with the sentence for the player.
@@ -142,16 +144,16 @@ class Target {
 
   std::string Found(const Entry& entry) const { return file_.Read(entry.pos, entry.en.size()); }
 
-  // A loss of power may keep a part of the bytes, where they cross two sectors.
+  // Where the bytes lie in two sectors, a loss of power may have kept only one part of a change.
   static State StateOf(const Entry& entry, std::string_view found) {
-    if (found == View(entry.en)) return State::kEnglish;
-    const auto is_mix = [found](std::string_view head, std::string_view tail) {
-      const size_t same = std::ranges::mismatch(found, head).in1 - found.begin();
-      return found.substr(same) == tail.substr(same);
+    const size_t head = std::min(kSectorSize - entry.pos % kSectorSize, found.size());
+    const auto is_mix = [&](std::string_view first, std::string_view then) {
+      return found.substr(0, head) == first.substr(0, head) &&
+             found.substr(head) == then.substr(head);
     };
-    const bool ours =
-        is_mix(View(entry.tr), View(entry.en)) || is_mix(View(entry.en), View(entry.tr));
-    return ours ? State::kTranslated : State::kForeign;
+    const std::string_view en = View(entry.en), tr = View(entry.tr);
+    if (found == en) return State::kEnglish;
+    return is_mix(tr, en) || is_mix(en, tr) ? State::kTranslated : State::kForeign;
   }
 
   // A loss of power leaves zeros where data was not on the disk yet.

@@ -356,17 +356,35 @@ TEST(SetGameLanguage, OverwritesDataThatNobodyNeeds) {
 TEST(SetGameLanguage, MendsAnEntryOfWhichALossOfPowerKeptAPart) {
   translation::Pack ru;
   ASSERT_TRUE(LoadPack(PackOf("ru"), &ru));
-  const translation::Entry& entry = ru.archives[0].entries[1];
-  for (const auto& [head, tail] : {std::pair(entry.en, entry.tr), {entry.tr, entry.en}}) {
-    for (const std::string next : {"en", "ru", "uk"}) {
-      const Player player{{}, Known::kUndoFile};
-      ASSERT_EQ(player.Set("ru"), "");
-      std::string archive = Contents(player.game / "Data/text.qvr");
-      std::copy_n(head.begin(), 5, archive.begin() + entry.pos);
-      std::copy(tail.begin() + 5, tail.end(), archive.begin() + entry.pos + 5);
-      PutContents(player.game / "Data/text.qvr", archive);
-      ASSERT_FALSE(player.game.Reads({"en", "ru"}));
-      player.ExpectToReach(next);
+  translation::Archive& text = ru.archives[0];
+  const translation::Entry& torn = text.entries[1];
+  constexpr size_t kSector = 512, kHead = 5;
+  const size_t gap = 2 * kSector - kHead - torn.pos % kSector;
+  std::string english = Contents(TEST_PACKS "/game/Data/text.qvr");
+  const size_t directory = DirectoryOf(english).first;
+  english.insert(directory, gap, 0);
+  english.replace(4, 4, recomp::test::Number(directory + gap, 4));
+  MoveData(text, english.size());
+  for (translation::Entry& entry : text.entries) entry.pos += static_cast<uint32_t>(gap);
+
+  for (const auto& [head, tail] : {std::pair(torn.en, torn.tr), {torn.tr, torn.en}}) {
+    for (const std::string next : {"en", "ru"}) {
+      const TestGame game;
+      const std::string path = game / "Data/text.qvr", pack = game / "ru.qvp";
+      PutContents(path, english);
+      PutContents(pack, WriteIndex(ru.archives, DataOf(ru)));
+      std::string error;
+      const auto set = [&](const std::string& code) {
+        return SetGameLanguage({game.path(), code, pack, {pack}, game / "undo"}, &error);
+      };
+      ASSERT_TRUE(set("ru")) << error;
+      std::string archive = Contents(path);
+      archive.replace(torn.pos, kHead, head.data(), kHead);
+      archive.replace(torn.pos + kHead, tail.size() - kHead, &tail[kHead], tail.size() - kHead);
+      PutContents(path, archive);
+      ASSERT_FALSE(game.Reads({"en", "ru"}));
+      EXPECT_TRUE(set(next)) << error;
+      EXPECT_TRUE(game.Reads({next}));
     }
   }
 }
