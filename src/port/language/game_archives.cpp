@@ -153,7 +153,8 @@ class Target {
     };
     const std::string_view en = View(entry.en), tr = View(entry.tr);
     if (found == en) return State::kEnglish;
-    return is_mix(tr, en) || is_mix(en, tr) ? State::kTranslated : State::kForeign;
+    const bool ours = found == tr || is_mix(tr, en) || is_mix(en, tr);
+    return ours ? State::kTranslated : State::kForeign;
   }
 
   // A loss of power leaves zeros where data was not on the disk yet.

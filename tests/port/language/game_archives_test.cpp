@@ -246,23 +246,27 @@ TEST(SetGameLanguage, LeavesWhatAModdingToolAdded) {
 TEST(SetGameLanguage, CutsOffOnlyWhatItKnows) {
   // Shorter than the pack's data, and without a new directory: an entry was changed in its place.
   const std::string english = Contents(TEST_PACKS "/game/Data/text.qvr");
-  const std::string addition = "somebody else's credits";
-  const size_t entry = english.rfind("credits") - 18;
-  std::string replaced = english + addition;
-  replaced.replace(entry, 12,
-                   recomp::test::Number(english.size(), 4) +
-                       recomp::test::Number(addition.size(), 4) +
-                       recomp::test::Number(addition.size(), 4));
   for (const Known known : {Known::kPacks, Known::kUndoFile}) {
-    const Player player{{}, known};
-    const std::string archive = player.game / "Data/text.qvr";
-    PutContents(archive, replaced);
-    ASSERT_EQ(player.game.Resource("credits"), addition);
-    EXPECT_EQ(player.Set("ru-long"), kForeignText);
-    EXPECT_EQ(Contents(archive), replaced);
+    // The second is as long as the English one, and lies where the Ukrainian one would.
+    for (const auto& [name, addition] :
+         {std::pair<std::string, std::string>("credits", "somebody else's credits"),
+          {"menu", "new menu"}}) {
+      using recomp::test::Number;
+      std::string replaced = english + addition;
+      replaced.replace(
+          english.rfind(name) - 18, 12,
+          Number(english.size(), 4) + Number(addition.size(), 4) + Number(addition.size(), 4));
+      const Player player{{}, known};
+      const std::string archive = player.game / "Data/text.qvr";
+      PutContents(archive, replaced);
+      ASSERT_EQ(player.game.Resource(name), addition);
+      EXPECT_EQ(player.Set("ru-long"), kForeignText);
+      EXPECT_EQ(player.Set("en"), "");
+      EXPECT_EQ(Contents(archive), replaced);
 
-    fs::remove(archive);
-    EXPECT_EQ(player.Set("en"), "");
+      fs::remove(archive);
+      EXPECT_EQ(player.Set("en"), "");
+    }
   }
 }
 
@@ -367,7 +371,8 @@ TEST(SetGameLanguage, MendsAnEntryOfWhichALossOfPowerKeptAPart) {
   MoveData(text, english.size());
   for (translation::Entry& entry : text.entries) entry.pos += static_cast<uint32_t>(gap);
 
-  for (const auto& [head, tail] : {std::pair(torn.en, torn.tr), {torn.tr, torn.en}}) {
+  for (const auto& [head, tail] :
+       {std::pair(torn.en, torn.tr), {torn.tr, torn.en}, {torn.tr, torn.tr}}) {
     for (const std::string next : {"en", "ru"}) {
       const TestGame game;
       const std::string path = game / "Data/text.qvr", pack = game / "ru.qvp";
@@ -382,7 +387,6 @@ TEST(SetGameLanguage, MendsAnEntryOfWhichALossOfPowerKeptAPart) {
       archive.replace(torn.pos, kHead, head.data(), kHead);
       archive.replace(torn.pos + kHead, tail.size() - kHead, &tail[kHead], tail.size() - kHead);
       PutContents(path, archive);
-      ASSERT_FALSE(game.Reads({"en", "ru"}));
       EXPECT_TRUE(set(next)) << error;
       EXPECT_TRUE(game.Reads({next}));
     }
