@@ -22,7 +22,7 @@ class Host {
   app_ui::Panel& panel() { return panel_; }
 
   // As Draw has found them: the same for both passes of a layout, whatever the workers do.
-  const Update& update() const { return *update_; }
+  const std::shared_ptr<const Update>& update() const { return update_; }
   const ReleaseList& releases() const { return *releases_; }
 
  private:
@@ -42,6 +42,8 @@ void ShowSettings();
 void ShowGamepad();
 void ShowSyncHelp();
 void ShowUpdate();
+// The same, after starting a check unless there is something to show already.
+void ShowLatestUpdate();
 void ShowWhatsNew();
 // The texts are translated already. Without buttons it has "OK", back to the settings.
 void ShowMessage(const std::string& title, const std::string& text,

@@ -96,14 +96,10 @@ void PictureRows(Ui& ui) {
 void LayOutSettings(Ui& ui) {
   ui.Close([] { TheHost().Close(); });
   ui.Title(std::string(ui.T("Settings")) + " Kestrune v" + kVersion);
-  const auto check = [] {
-    CheckForUpdates();
-    ShowUpdate();
-  };
   const bool newer = TheHost().releases().has_newer;
   ui.InfoButtons("",
                  {{ui.T("What's new?"), ShowWhatsNew},
-                  {ui.T(newer ? "Update available" : "Check for updates"), check}},
+                  {ui.T(newer ? "Update available" : "Check for updates"), ShowLatestUpdate}},
                  newer ? 1 : -1);
   GameLanguageRow(ui);
   InterfaceLanguageRow(ui);

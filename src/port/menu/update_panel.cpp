@@ -5,6 +5,7 @@
 #include "port/menu/host.h"
 #include "port/texts/ui_text.h"
 #include "port/updates/version.h"
+#include "port/worker.h"
 
 namespace qv::menu {
 namespace {
@@ -17,6 +18,11 @@ constexpr char kDownloaded[] =
     "Quit the game and unpack it over the old one.";
 constexpr char kSampleName[] = "kestrune-v<version>-linux-x86_64.tar.gz";
 
+// What the player has last seen here.
+struct Told {
+  std::shared_ptr<const Update> update;
+};
+
 ButtonList OfferOf(const Ui& ui, const Update& newer) {
   ButtonList buttons = {{ui.T("What's new"), [page = newer.page] { native::OpenUrl(page); }},
                         {ui.T("Later"), ShowSettings}};
@@ -27,7 +33,7 @@ ButtonList OfferOf(const Ui& ui, const Update& newer) {
 }
 
 void LayOutUpdate(Ui& ui) {
-  const Update& update = TheHost().update();
+  const Update& update = *(Lasting<Told>().update = TheHost().update());
   const ButtonList ok = {{"OK", ShowSettings}};
   const auto say = [&](const char* title, const std::string& text, const ButtonList& buttons) {
     ui.Title(ui.T(title));
@@ -35,6 +41,7 @@ void LayOutUpdate(Ui& ui) {
     if (!buttons.empty()) ui.Buttons(buttons);
   };
   switch (update.state) {
+    case Upd::kNone:
     case Upd::kChecking:
       return say("Updates", ui.T("Checking GitHub for a new version…"),
                  {{ui.T("Cancel"), ShowSettings}});
@@ -64,6 +71,14 @@ void LayOutUpdate(Ui& ui) {
 
 void ShowUpdate() {
   TheHost().Open(kUsualWidth, LayOutUpdate);
+}
+
+void ShowLatestUpdate() {
+  const std::shared_ptr<const Update> latest = CurrentUpdate();
+  const Upd state = latest->state;
+  const bool stands = state == Upd::kChecking || state == Upd::kDownloading || state == Upd::kDone;
+  if (state == Upd::kNone || (!stands && latest == Lasting<Told>().update)) CheckForUpdates();
+  ShowUpdate();
 }
 
 }  // namespace qv::menu

@@ -15,10 +15,10 @@ struct ReleaseFile {
   std::string sha256;  // likewise empty
 };
 
-enum class Upd { kChecking, kLatest, kNewer, kDownloading, kDone, kFailed, kNotSaved };
+enum class Upd { kNone, kChecking, kLatest, kNewer, kDownloading, kDone, kFailed, kNotSaved };
 
 struct Update {
-  Upd state = Upd::kChecking;
+  Upd state = Upd::kNone;
 
   // Of the latest release, in the states kLatest and kNewer.
   std::string tag;

@@ -343,6 +343,43 @@ TEST_F(MenuTest, NewReleaseIsOfferedAndDownloaded) {
   EXPECT_FALSE(Find("Download"));
 }
 
+TEST_F(MenuTest, UpdatePanelShowsWhereADownloadStands) {
+  const std::string slow = server.Serve("/slow.tar.gz", "abc", {.stall_at = 1});
+  const auto reopen = [this] {
+    while (TheHost().open()) EXPECT_TRUE(Escape());
+    ClickGear();
+    Click("Check for updates");
+  };
+  const auto check_ends = [](Upd state) {
+    return WaitUntil([=] { return CurrentUpdate()->state == state; });
+  };
+  Publish(slow);
+  server.Serve(kList, "[]");
+  reopen();
+  AwaitReleases();
+  ASSERT_TRUE(Await("Download"));
+  Click("Download");
+  reopen();
+  EXPECT_TRUE(Find("Downloading the new version…"));
+
+  // One that ends while nobody looks.
+  Publish();
+  CheckForUpdates();
+  ASSERT_TRUE(check_ends(Upd::kNewer));
+  const Update newer = *CurrentUpdate();
+  for (const bool room : {false, true}) {
+    std::filesystem::remove_all(home / "Downloads");
+    if (!room) recomp::test::PutContents(home / "Downloads", "no folder");
+    Escape();
+    DownloadUpdate(newer);
+    ASSERT_TRUE(check_ends(room ? Upd::kDone : Upd::kNotSaved));
+    reopen();
+    EXPECT_TRUE(Find("OK"));
+    reopen();
+    EXPECT_TRUE(Await(room ? "OK" : "Download"));  // a failure may be tried again
+  }
+}
+
 TEST_F(MenuTest, ReleaseNotesArePaged) {
   ClickGear();
   AwaitReleases();
