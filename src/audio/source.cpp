@@ -25,6 +25,12 @@ void QueueSource::Clear() {
   head_ = 0;
 }
 
+void QueueSource::KeepLast(int64_t frames) {
+  const std::lock_guard lock(mu_);
+  const size_t values = static_cast<size_t>(frames) * channels_;
+  if (q_.size() - head_ > values) head_ = q_.size() - values;
+}
+
 void QueueSource::Finish() {
   const std::lock_guard lock(mu_);
   finished_ = true;
@@ -33,6 +39,11 @@ void QueueSource::Finish() {
 int64_t QueueSource::Consumed() const {
   const std::lock_guard lock(mu_);
   return consumed_;
+}
+
+int64_t QueueSource::Waiting() const {
+  const std::lock_guard lock(mu_);
+  return static_cast<int64_t>((q_.size() - head_) / channels_);
 }
 
 int QueueSource::Read(float* out, int frames) {

@@ -40,10 +40,13 @@ class QueueSource final : public Source {
 
   void Push(const float* values, int frames);
   void Clear();
+  // Drops the oldest of what waits, until no more than this is left.
+  void KeepLast(int64_t frames);
   // Nothing more will be pushed. Until then, a queue that runs dry gives silence and does not end.
   void Finish();
   // Frames read so far, without that silence.
   int64_t Consumed() const;
+  int64_t Waiting() const;  // frames
 
   int Read(float* out, int frames) override;
   // Lets a voice start, and moves nothing.

@@ -73,6 +73,11 @@ void Voice::Seek(int64_t frame) {
   primed_ = at_end_ = false;
 }
 
+void Voice::Play() {
+  if (state != State::Playing) gains_valid_ = false;
+  state = State::Playing;
+}
+
 std::span<Stereo> Voice::Resample(double step, std::span<Stereo> out) {
   if (!primed_ && !Prime(*this)) {
     End();

@@ -58,6 +58,9 @@ struct Voice {
 
   // Drops what was read ahead. Gains and filters go on as they were.
   void Seek(int64_t frame);
+  // Starts a voice that stands still, and at once as loud as it is to be: its last gains may be
+  // those of another sound. One that plays goes on.
+  void Play();
   // Source frames, counted on from the last seek or the start of this pass.
   int64_t Position() const { return pos_; }
 

@@ -22,9 +22,10 @@ class FrameClock {
   bool paused() const { return paused_at_.has_value(); }
   void SetPaused(bool paused, Time now);
 
- private:
+  // From the movie's start.
   std::chrono::nanoseconds TimeOf(uint32_t frame) const;
 
+ private:
   const double fps_;
   uint32_t first_frame_ = 1;
   std::optional<Time> start_;  // when frame 1 is due

@@ -81,6 +81,8 @@ bool Movie::FrameIsDue() {
 
 void Movie::DecodeFrame() {
   while (decoded_ < frame_num_ && DecodeNextFrame()) ++decoded_;
+  if (decoded_ == 0) return;
+  for (Track& track : tracks_) track.CatchUpWith(clock_.TimeOf(decoded_));
 }
 
 void Movie::NextFrame() {
@@ -122,7 +124,8 @@ void Movie::FeedPacket() {
   }
   if (pkt_->stream_index == vs_) avcodec_send_packet(vdec_.get(), pkt_.get());
   for (Track& track : tracks_) {
-    if (track.stream() == pkt_->stream_index) track.Decode(*pkt_, *frame_);
+    if (track.stream() != pkt_->stream_index) continue;
+    track.Decode(*pkt_, clock_.TimeOf(decoded_ + 1), *frame_);
   }
   av_packet_unref(pkt_.get());
 }

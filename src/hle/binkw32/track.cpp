@@ -9,6 +9,18 @@ namespace recomp::hle::bink {
 
 using audio::GetMixer;
 using audio::Voice;
+using std::chrono::nanoseconds;
+
+namespace {
+
+// Less is not noticed, and comes and goes with the load of the machine.
+constexpr std::chrono::milliseconds kMostBehind{150};
+
+int64_t FramesIn(nanoseconds time, int rate) {
+  return static_cast<int64_t>(std::chrono::duration<double>(time).count() * rate);
+}
+
+}  // namespace
 
 Track::Track(uint32_t id, int stream, audio::AvDecoder decoder, bool dsound)
     : id_(id), stream_(stream), dec_(std::move(decoder)) {
@@ -21,7 +33,9 @@ Track::~Track() {
   GetMixer().Remove(&voice_);
 }
 
-void Track::Decode(const AVPacket& packet, AVFrame& frame) {
+void Track::Decode(const AVPacket& packet, nanoseconds due, AVFrame& frame) {
+  // A movie may have less sound than picture. None of it is for a time before its picture.
+  end_ = std::max(end_, FramesIn(due, dec_->sample_rate));
   int result = avcodec_send_packet(dec_.get(), &packet);
   if (result == 0) {
     while ((result = avcodec_receive_frame(dec_.get(), &frame)) == 0) {
@@ -34,9 +48,16 @@ void Track::Decode(const AVPacket& packet, AVFrame& frame) {
   avcodec_flush_buffers(dec_.get());
 }
 
+void Track::CatchUpWith(nanoseconds picture) {
+  if (!queue_) return;
+  const int64_t ahead = std::max<int64_t>(end_ - FramesIn(picture, queue_->rate()), 0);
+  if (queue_->Waiting() - ahead > FramesIn(kMostBehind, queue_->rate())) queue_->KeepLast(ahead);
+}
+
 void Track::Flush() {
   avcodec_flush_buffers(dec_.get());
   if (queue_) queue_->Clear();
+  end_ = 0;
 }
 
 void Track::SetVolume(float volume) {
@@ -46,7 +67,8 @@ void Track::SetVolume(float volume) {
 
 void Track::SetPaused(bool paused) {
   const std::lock_guard lock(GetMixer().mu());
-  voice_.state = paused ? Voice::State::Paused : Voice::State::Playing;
+  if (!paused) return voice_.Play();
+  voice_.state = Voice::State::Paused;
 }
 
 void Track::QueueAudio(const AVFrame& frame) {
@@ -61,6 +83,7 @@ void Track::QueueAudio(const AVFrame& frame) {
   values_.resize(static_cast<size_t>(frame.nb_samples) * channels);
   audio::ConvertFrame(frame, channels, values_.data());
   queue_->Push(values_.data(), frame.nb_samples);
+  end_ += frame.nb_samples;
   if (first) {
     const std::lock_guard lock(GetMixer().mu());
     GetMixer().Add(&voice_);

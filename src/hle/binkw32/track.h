@@ -2,6 +2,7 @@
 // The calls take the audio lock themselves.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <vector>
 
@@ -22,9 +23,11 @@ class Track {
   uint32_t id() const { return id_; }
   int stream() const { return stream_; }
 
-  // `frame` is room to work in.
-  void Decode(const AVPacket& packet, AVFrame& frame);
-  // Forgets what has been decoded and not yet heard.
+  // `due` is the time of the picture that the packet came with; `frame` is room to work in.
+  void Decode(const AVPacket& packet, std::chrono::nanoseconds due, AVFrame& frame);
+  // Skips what should have been heard before this picture, once the sound is too far behind it.
+  void CatchUpWith(std::chrono::nanoseconds picture);
+  // For a movie that begins anew: forgets what has been decoded and not yet heard.
   void Flush();
 
   void SetVolume(float volume);
@@ -36,7 +39,8 @@ class Track {
   const uint32_t id_;
   const int stream_;
   const audio::AvDecoder dec_;
-  audio::Voice voice_;                   // in the mixer from the first decoded frame on
+  int64_t end_ = 0;     // of what has been decoded, in frames from the movie's start
+  audio::Voice voice_;  // in the mixer from the first decoded frame on
   audio::QueueSource* queue_ = nullptr;  // its source
   std::vector<float> values_;
 };

@@ -157,7 +157,7 @@ void SoundBuffer::Play(bool looping) {
   // What was read ahead counted on the old setting, and may reach into the next pass.
   if (src_->loop != looping) voice_.Seek(PlayFrame());
   src_->loop = looping;
-  voice_.state = State::Playing;
+  voice_.Play();
   GetMixer().Add(&voice_);
 }
 
@@ -187,7 +187,8 @@ SoundBuffer::Cursors SoundBuffer::Position() {
 void SoundBuffer::SetPosition(uint32_t offset) {
   const std::lock_guard lock(GetMixer().mu());
   voice_.Seek(offset / data->fmt.block);
-  voice_.state = playing_ ? State::Playing : State::Paused;
+  if (playing_) return voice_.Play();
+  voice_.state = State::Paused;
 }
 
 uint32_t SoundBuffer::LockCursor() const {

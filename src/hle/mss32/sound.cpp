@@ -49,7 +49,7 @@ void Sound::Pause() {
 
 void Sound::Continue() {
   if (!paused()) return;
-  v.state = Voice::State::Playing;
+  v.Play();
   GetMixer().Add(&v);
   WakeReverb();
 }

@@ -82,9 +82,47 @@ TEST(Movies, SoundAsFfmpegDecodesThem) {
   EXPECT_EQ(Left(static_cast<int>(expected.size())), expected);
 }
 
+// How many of the next frames have the first track's sound.
+auto Heard(int frames) {
+  return std::ranges::count_if(Left(frames), [](float value) { return value > 0.49f; });
+}
+
+// A block of sound lasts as long as a picture at 22050 / 960 a second.
+TEST(Movies, SoundCatchesUpWithThePicture) {
+  audio::GetMixer().OpenOffline(22050);
+  const auto movie = Open(test::MakeMovie("16 16 200 22050 960 7"));
+  movie->PlayTracks(std::array{7u}, false);
+  const auto play_on = [&](int pictures) {
+    for (; pictures > 0; --pictures, movie->NextFrame()) movie->DecodeFrame();
+  };
+  constexpr int kStillLate = 22050 * 150 / 1000 + 960 + 1024;  // and what the mixer has read ahead
+  play_on(2);
+  EXPECT_EQ(Heard(1920), 1920) << "in time";
+  play_on(3);
+  EXPECT_GT(Heard(2880), 2880 - 1024) << "130 ms late";
+  play_on(60);
+  EXPECT_LE(Heard(22050), kStillLate) << "the device stood still for 60 pictures";
+  ASSERT_TRUE(movie->Goto(150));
+  EXPECT_LE(Heard(22050), kStillLate) << "of what was left out";
+  ASSERT_TRUE(movie->Goto(100));
+  EXPECT_LE(Heard(22050), kStillLate) << "of what comes before";
+}
+
+TEST(Movies, WithLessSoundThanPictureAreHeardToTheEnd) {
+  audio::GetMixer().OpenOffline(22050);
+  const auto movie = Open(test::MakeMovie("16 16 30 15 1 7"));
+  movie->PlayTracks(std::array{7u}, false);
+  int64_t heard = 0;
+  for (int frame = 1; frame <= 30; ++frame, movie->NextFrame()) {
+    movie->DecodeFrame();
+    heard += Heard(22050 / 15);
+  }
+  EXPECT_GT(heard, 29 * 960);
+}
+
 TEST(Movies, SoundGoesOnAfterADamagedPacket) {
   audio::GetMixer().OpenOffline(22050);
-  File file = test::MakeMovie("16 16 4 15 1 7");
+  File file = test::MakeMovie("16 16 4 23 1 7");
   // In the index, where the second frame begins. Its sound follows two lengths.
   const uint32_t second = le::ReadU32(&file[64]);
   std::fill_n(&file[second + 8], 112, 0xFF);

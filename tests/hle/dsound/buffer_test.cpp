@@ -113,6 +113,27 @@ TEST_F(SoundBuffer, PlayedOutIsStoppedAtItsStart) {
   EXPECT_EQ(Get(buffer, Buffer::GetStatus), kStopped);
 }
 
+TEST_F(SoundBuffer, StartsAsLoudAsItWasSet) {
+  const uint32_t buffer = Hum(kVolume);
+  for (const bool lets_the_mixer_run : {false, true}) {
+    Call(buffer, Buffer::SetVolume, 0);
+    EXPECT_TRUE(HeardAt(1, 1));
+    Call(buffer, Buffer::Stop);
+    if (lets_the_mixer_run) Mix(100);
+    Call(buffer, Buffer::SetVolume, -10000);
+    Call(buffer, Buffer::Play, 0, 0, kLooping);
+    EXPECT_EQ(Heard(1024), Samples(1024));
+  }
+
+  const uint32_t once = Create(kVolume, 200);
+  Write(once, 0, Samples(100, 16384));
+  Call(once, Buffer::Play, 0, 0, 0);
+  Mix(1024);
+  Call(once, Buffer::SetVolume, -10000);
+  Call(once, Buffer::SetCurrentPosition, 0);
+  EXPECT_EQ(Heard(1024), Samples(1024)) << "played out, and started by moving it";
+}
+
 TEST_F(SoundBuffer, PlaysToItsEndWhenLoopingIsSwitchedOff) {
   const uint32_t buffer = Counter(5);
   Call(buffer, Buffer::Play, 0, 0, kLooping);
