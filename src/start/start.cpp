@@ -63,14 +63,15 @@ int Refuse(const std::string& why) {
   return kStartError;
 }
 
-// A folder that the player names has not been through the installer. Another executable may still
-// have the same code, so it is tried; if not, its crash alone would tell a player nothing.
+// The installer takes no such file, but folders are also filled by hand, and disks fail. Another
+// executable may still have the same code, so it is tried; if not, its crash alone would tell a
+// player nothing.
 void WarnOfAnotherExecutable(const std::string& exe) {
   const std::vector<std::string>& fitting = Build().game_digests;
   if (fitting.empty() || std::ranges::count(fitting, install::Sha256OfFile(exe)) > 0) return;
   Tell("qv: " + exe +
-       " is not the one that this build was made for; if it fails, build Kestrune with its "
-       "translation (KESTRUNE_TRANSLATION)");
+       " is damaged, or not the one that this build was made for; if it fails, install the game "
+       "anew or build Kestrune with its translation (KESTRUNE_TRANSLATION)");
 }
 
 // The game would find out only when it saves, hours later.
@@ -107,7 +108,7 @@ int Start(int argc, char** argv) {
     Tell("qv: " + game_dir + "/" + kGameExecutable + " not found");
     return Refuse("qv: name the folder in which the game is installed");
   }
-  if (options->game_dir) WarnOfAnotherExecutable(exe);
+  WarnOfAnotherExecutable(exe);
   WarnOfUnwritableData();
 
   // Where screens can be turned, the game stays in landscape.

@@ -71,6 +71,24 @@ TEST(StartErrors, AHomeThatCannotHoldSavedGamesIsToldBeforeTheGameStarts) {
   }
 }
 
+TEST(StartErrors, AWrongExecutableIsNamedWhereverItLies) {
+  const recomp::test::TempFolder folder;
+  for (const std::string place : {"named", "home/.local/share/Kestrune/game", "files/game"}) {
+    const std::string exe = folder / (place + "/varnholt.exe");
+    recomp::test::PutContents(exe, "not a program");
+    const std::string files = place.starts_with("files") ? "QV_FILES_DIR=" + folder / "files" : "";
+    const Outcome outcome = Start("HOME=" + folder / "home " + files,
+                                  place == "named" ? "--game-dir " + folder / place : "");
+    EXPECT_EQ(outcome.exit_code, 3);
+    EXPECT_NE(outcome.output.find("FATAL: " + exe + ": missing MZ header"), std::string::npos)
+        << outcome.output;
+    EXPECT_EQ(
+        outcome.output.find("qv: " + exe + " is damaged, or not the one") != std::string::npos,
+        !qv::Build().game_digests.empty())
+        << outcome.output;
+  }
+}
+
 TEST(StartErrors, AFatalOneIsToldOnTheTerminalWithItsReport) {
   const recomp::test::TempFolder folder;
   // Found in this letter case too, so the start gets as far as reading the file.
@@ -79,10 +97,6 @@ TEST(StartErrors, AFatalOneIsToldOnTheTerminalWithItsReport) {
       Start("XDG_DATA_HOME=" + folder / "data", "--game-dir " + folder / "game");
   EXPECT_EQ(outcome.exit_code, 3);
   EXPECT_NE(outcome.output.find("FATAL: "), std::string::npos) << outcome.output;
-  EXPECT_EQ(outcome.output.find("not the one that this build was made for") != std::string::npos,
-            !qv::Build().game_digests.empty())
-      << outcome.output;
-
   const size_t path = outcome.output.find(folder / "data/qv/crashes/");
   ASSERT_NE(path, std::string::npos) << outcome.output;
   const std::string report =

@@ -136,7 +136,7 @@ uint32_t RunProcess(const GameConfig& config, const std::string& exe_path,
   OpenGuestSpace(PeImage::IsX64File(exe_path));
   std::string error;
   if (!g_proc->img.Load(exe_path, g_proc->mem, error, 0, hle::ImportThunk)) {
-    FatalF("%s", error.c_str());
+    FatalF("%s: %s", exe_path.c_str(), error.c_str());
   }
   MapLiftedDlls();
   FurnishGuest();
