@@ -121,8 +121,11 @@ TEST_F(MapStorage, WritesAndKeepsMapsOnSimpleFileSystems) {
 }
 
 TEST_F(MapStorage, SaysWhyAFileCannotBeWritten) {
-  EXPECT_FALSE(WriteNewFile(folder / "none/map", Bytes{1}, &error));
-  EXPECT_EQ(error, "No such file or directory");
+  std::jthread([&] {
+    recomp::test::RefuseCall(SYS_mkdir, EROFS);
+    EXPECT_FALSE(WriteNewFile(folder / "none/map", Bytes{1}, &error));
+  });
+  EXPECT_EQ(error, "Read-only file system");
 }
 
 TEST_F(MapStorage, LeavesNoHalfFileWhenTheDiskIsFull) {

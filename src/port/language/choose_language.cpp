@@ -74,7 +74,7 @@ std::optional<std::string> GetPack(const LanguageInfo& language, const std::stri
   if (why == install::kClosed) return std::nullopt;
   if (why != install::kCancelled) {
     dialogs.warn("The " + language.english + " translation could not be downloaded (" + why +
-                 "). The game starts in English; choose " + language.name +
+                 "). The game starts in English; choose " + language.english +
                  " in the main menu to try again.");
   }
   return "";
@@ -120,7 +120,6 @@ void Publish(const std::string& lang, const std::string& pack, const std::string
 }  // namespace
 
 void ShowLanguageWarning(const std::string& text) {
-  // The box may be zenity's, which shows nothing of a language's own name in an ASCII locale.
   platform::TellTerminal("qv: %s\n", text.c_str());
   SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_WARNING, "Kestrune", text.c_str(), nullptr);
 }

@@ -171,7 +171,7 @@ TEST_F(GameLanguage, IsEnglishWhenThePackCannotBeHad) {
       {"network error",
        {"Russian translation",
         "The Russian translation could not be downloaded (network error). The game starts in "
-        "English; choose Русский in the main menu to try again."}}};
+        "English; choose Russian in the main menu to try again."}}};
   for (const auto& [error, dialogs] : kCases) {
     download_error = "";
     ASSERT_EQ(Start("uk"), "uk");
