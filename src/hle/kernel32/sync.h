@@ -67,9 +67,8 @@ std::shared_ptr<Waitable> AsWaitable(uint32_t handle);
 // Sets or pulses an event; false when the handle names none.
 bool SignalEventHandle(uint32_t handle, bool pulse);
 
-// The object of a thread that the guest has created, or none. Both only under the wait lock.
+// The object of a running thread that the guest has created, or none. Only under the wait lock.
 std::shared_ptr<Waitable> ThreadObjectOf(uint32_t tid);
-bool ThreadEnded(uint32_t tid);
 
 // Waits for the end of the thread and gives its exit code; false when the handle names no thread.
 bool JoinThread(uint32_t handle, uint32_t& exit_code);

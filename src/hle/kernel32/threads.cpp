@@ -18,28 +18,27 @@ constexpr uint32_t kCreateSuspended = 4;
 constexpr uint32_t kNormalPriorityClass = 32;
 
 struct ThreadObject : Waitable {
-  ThreadObject(Thread& guest_thread, gaddr start, uint64_t argument)
-      : Waitable(Type::Thread), thread(guest_thread), entry(start), param(argument) {}
+  ThreadObject(Thread& thread, gaddr start, uint64_t argument)
+      : Waitable(Type::Thread), suspended(&thread), entry(start), param(argument) {}
 
   bool Signalled(uint32_t) const override { return finished; }
 
   // False when the thread has been started before.
   bool Start() {
-    if (started.exchange(true)) return false;
-    StartHostThread(thread, entry, param);
-    return true;
+    Thread* const thread = suspended.exchange(nullptr);
+    if (thread) StartHostThread(*thread, entry, param);
+    return thread != nullptr;
   }
 
-  Thread& thread;
+  std::atomic<Thread*> suspended;  // null once it runs, since its end is the end of the Thread
   const gaddr entry;
   const uint64_t param;
-  std::atomic<bool> started = false;
   bool finished = false;
   uint32_t exit_code = 0;
 };
 
-// Under the wait lock. Entries stay, so that an exit code can always be read; the main thread and
-// the service threads have none.
+// Of the threads that have not ended, under the wait lock. The main thread and the service threads
+// have none.
 std::map<uint32_t, std::shared_ptr<ThreadObject>> g_thread_objs;
 
 std::atomic<uint32_t> g_process_affinity = 0;  // 0 until the guest sets one
@@ -58,11 +57,6 @@ uint32_t ProcessAffinityMask() {
 std::shared_ptr<Waitable> ThreadObjectOf(uint32_t tid) {
   const auto entry = g_thread_objs.find(tid);
   return entry == g_thread_objs.end() ? nullptr : entry->second;
-}
-
-bool ThreadEnded(uint32_t tid) {
-  const auto entry = g_thread_objs.find(tid);
-  return entry != g_thread_objs.end() && entry->second->finished;
 }
 
 bool JoinThread(uint32_t handle, uint32_t& exit_code) {
@@ -205,10 +199,10 @@ const Registrar r_Thread32Next("kernel32.dll", "Thread32Next", 2, hle_Thread32);
 void OnGuestThreadFinished(uint32_t tid, uint32_t exit_code) {
   const GuestSyncPoint sync;
   const std::lock_guard lock(hle::g_wait_mu);
-  const auto entry = hle::g_thread_objs.find(tid);
-  if (entry == hle::g_thread_objs.end()) return;
-  entry->second->exit_code = exit_code;
-  entry->second->finished = true;
+  const auto entry = hle::g_thread_objs.extract(tid);
+  if (!entry) return;
+  entry.mapped()->exit_code = exit_code;
+  entry.mapped()->finished = true;
   hle::SignalChanged();
 }
 

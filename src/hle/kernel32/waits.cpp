@@ -59,16 +59,20 @@ struct MutexObject : Waitable {
 
   // A thread that ends lets go of its mutexes.
   bool Signalled(uint32_t tid) const override {
-    return owner == 0 || owner == tid || ThreadEnded(owner);
+    return owner == 0 || owner == tid || (thread && thread->Signalled(tid));
   }
   void Acquire(uint32_t tid) override {
-    if (owner != tid) count = 0;
+    if (owner != tid) {
+      count = 0;
+      thread = ThreadObjectOf(tid);
+    }
     owner = tid;
     ++count;
   }
 
   uint32_t owner = 0;
   uint32_t count = 0;
+  std::shared_ptr<Waitable> thread;  // the owner's, if it has one
 };
 
 struct SemaphoreObject : Waitable {

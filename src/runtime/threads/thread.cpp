@@ -44,12 +44,19 @@ constexpr TebRegion kTebRegion64{0xFFD000000, 0xFFC000000, 0x2000};
 thread_local Thread* t_current = nullptr;
 
 std::mutex g_threads_mu;
-std::map<uint32_t, std::unique_ptr<Thread>> g_threads;  // by id; nothing is ever removed
-gaddr g_next_teb = 0;  // the next block lies below this one; 0 before the first
+std::map<uint32_t, std::unique_ptr<Thread>> g_threads;  // by id, which is never used again
+gaddr g_next_teb = 0;            // the next new block lies below this one; 0 before the first
+std::vector<gaddr> g_free_tebs;  // of threads that have ended
 
 gaddr PlaceTeb() {
   const TebRegion& region = g_proc->x64 ? kTebRegion64 : kTebRegion32;
   const std::lock_guard lock(g_threads_mu);
+  if (!g_free_tebs.empty()) {
+    const gaddr teb = g_free_tebs.back();
+    g_free_tebs.pop_back();
+    std::memset(GPtr(teb), 0, region.step);
+    return teb;
+  }
   const gaddr teb = (g_next_teb ? g_next_teb : region.top) - region.step;
   if (teb < region.bottom) FatalF("too many guest threads");
   if (!g_proc->mem.Commit(teb, region.step, Prot::RW)) FatalF("cannot commit a thread block");
@@ -57,23 +64,27 @@ gaddr PlaceTeb() {
   return teb;
 }
 
+gaddr NewTlsBlock(Thread& thread, uint64_t size) {
+  return thread.tls_blocks.emplace_back(MustAllocProcess(size, true));
+}
+
 // The thread's copy of what an image wants each thread to have.
-gaddr CopyTlsTemplate(const PeTls& tls) {
+gaddr CopyTlsTemplate(Thread& thread, const PeTls& tls) {
   constexpr uint64_t kSlack = 16;
   const uint64_t raw_size = tls.raw_end - tls.raw_start;
-  const gaddr block = MustAllocProcess(raw_size + tls.zero_fill + kSlack, true);
+  const gaddr block = NewTlsBlock(thread, raw_size + tls.zero_fill + kSlack);
   std::memcpy(GPtr(block), GPtr(tls.raw_start), raw_size);
   return block;
 }
 
-gaddr MakeTlsArray() {
+gaddr MakeTlsArray(Thread& thread) {
   const uint32_t width = g_proc->x64 ? 8 : 4;
-  const gaddr array = MustAllocProcess(uint64_t{kTlsArraySlots} * width, true);
-  if (g_proc->img.has_tls) WritePointer(array, CopyTlsTemplate(g_proc->img.tls));
+  const gaddr array = NewTlsBlock(thread, uint64_t{kTlsArraySlots} * width);
+  if (g_proc->img.has_tls) WritePointer(array, CopyTlsTemplate(thread, g_proc->img.tls));
   for (const Module& module : g_proc->modules) {
     if (module.tls_index < 0) continue;
     WritePointer(array + static_cast<uint64_t>(module.tls_index) * width,
-                 CopyTlsTemplate(module.img.tls));
+                 CopyTlsTemplate(thread, module.img.tls));
   }
   return array;
 }
@@ -91,7 +102,7 @@ void ReserveStack(Thread& thread, uint64_t wanted) {
   }
 }
 
-void InitTeb(const Thread& thread) {
+void InitTeb(Thread& thread) {
   const TebLayout& at = g_proc->x64 ? kTeb64 : kTeb32;
   if (!g_proc->x64) Wr32(thread.teb + kTebExceptionList, kTebNoExceptionRecord);
   WritePointer(thread.teb + at.stack_base, thread.stack_hi);
@@ -99,7 +110,7 @@ void InitTeb(const Thread& thread) {
   WritePointer(thread.teb + at.self, thread.teb);
   WritePointer(thread.teb + at.process_id, kGuestProcessId);
   WritePointer(thread.teb + at.thread_id, thread.tid);
-  WritePointer(thread.teb + at.tls_array, MakeTlsArray());
+  WritePointer(thread.teb + at.tls_array, MakeTlsArray(thread));
   WritePointer(thread.teb + at.process_block, Layout().process_block);
 }
 
@@ -148,6 +159,32 @@ void CheckHostFp() {
 [[noreturn]] void UnclaimedJump(const GuestResume& jump) {
   FatalF("no frame %08llX for the guest jump from %08llX to %08llX", Printable(jump.ebp),
          Printable(jump.from), Printable(jump.target));
+}
+
+// Gives back what CreateGuestThread took. The id stays taken, since handles may still know it.
+void ReleaseGuestThread(Thread& thread) {
+  std::unique_ptr<Thread> owner;
+  {
+    const std::lock_guard lock(g_threads_mu);
+    owner = std::move(g_threads.extract(thread.tid).mapped());
+    g_free_tebs.push_back(thread.teb);
+  }
+  g_proc->vm.Release(thread.stack_lo - kStackGuard, true);
+  for (const gaddr block : thread.tls_blocks) HeapFreeProcess(block);
+  t_current = nullptr;
+}
+
+uint32_t RunToItsEnd(Thread& thread, gaddr entry, const uint64_t* param) {
+  std::atomic_thread_fence(std::memory_order_seq_cst);
+  EnterThread(thread);
+  try {
+    return static_cast<uint32_t>(param ? CallGuest(thread.ctx, entry, {*param})
+                                       : CallGuest(thread.ctx, entry, {}));
+  } catch (const GuestThreadExit& exit) {
+    return exit.code;
+  } catch (const GuestResume& jump) {
+    UnclaimedJump(jump);
+  }
 }
 
 void SpawnHostThread(std::function<void()> body) {
@@ -216,7 +253,13 @@ void ForEachThread(const std::function<void(const Thread&)>& visit) {
 }
 
 void StartHostThread(Thread& thread, gaddr entry, uint64_t param) {
-  SpawnHostThread([&thread, entry, param] { RunGuestThread(thread, entry, &param); });
+  SpawnHostThread([&thread, entry, param] {
+    const uint32_t tid = thread.tid;
+    const uint32_t exit_code = RunToItsEnd(thread, entry, &param);
+    // First, so that whoever waits for the end finds its memory free.
+    ReleaseGuestThread(thread);
+    g_kernel.thread_ended(tid, exit_code);
+  });
 }
 
 void StartServiceThread(Thread& thread, std::function<void()> body) {
@@ -235,17 +278,7 @@ void StartServiceThread(Thread& thread, std::function<void()> body) {
 }
 
 uint32_t RunGuestThread(Thread& thread, gaddr entry, const uint64_t* param) {
-  std::atomic_thread_fence(std::memory_order_seq_cst);
-  EnterThread(thread);
-  uint32_t exit_code = 0;
-  try {
-    exit_code = static_cast<uint32_t>(param ? CallGuest(thread.ctx, entry, {*param})
-                                            : CallGuest(thread.ctx, entry, {}));
-  } catch (const GuestThreadExit& exit) {
-    exit_code = exit.code;
-  } catch (const GuestResume& jump) {
-    UnclaimedJump(jump);
-  }
+  const uint32_t exit_code = RunToItsEnd(thread, entry, param);
   g_kernel.thread_ended(thread.tid, exit_code);
   return exit_code;
 }

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
+#include <vector>
 
 #include "runtime/cpu/ctx.h"
 #include "runtime/memory/guest.h"
@@ -17,7 +18,8 @@ struct Thread {
   gaddr teb = 0;
   gaddr stack_lo = 0;
   gaddr stack_hi = 0;
-  gaddr called_at = ~gaddr{0};  // the stack pointer at the innermost CallGuest that is running
+  gaddr called_at = ~gaddr{0};    // the stack pointer at the innermost CallGuest that is running
+  std::vector<gaddr> tls_blocks;  // on the process heap
 };
 static_assert(offsetof(Thread, ctx) == 0);
 
@@ -50,11 +52,11 @@ void EnterThread(Thread& thread);
 // Makes a thread with its guest stack (1 MiB at least) and thread block; it starts nothing.
 Thread& CreateGuestThread(uint64_t stack_size);
 
-// Calls `visit` for every thread made so far, also for those that have ended. No thread is made
-// meanwhile.
+// Calls `visit` for every thread that has not ended. None is made or ends meanwhile.
 void ForEachThread(const std::function<void(const Thread&)>& visit);
 
-// Runs a guest function on a host thread of its own.
+// Runs a guest function on a host thread of its own. At its end the thread is no more, and its
+// stack and thread block serve the next one.
 void StartHostThread(Thread& thread, gaddr entry, uint64_t param);
 
 // Runs host code that may call guest code on a host thread of its own.

@@ -1,6 +1,11 @@
 // Threads as the guest makes and ends them.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cstring>
+#include <set>
+#include <vector>
+
 #include "hle/kernel32/sync.h"
 #include "runtime/guest_process.h"
 
@@ -94,6 +99,47 @@ TEST_F(GuestThreads, AnswerQuestionsOnProcessors) {
   EXPECT_EQ(process_mask(), 1u);
   EXPECT_EQ(guest_.Kernel("SetThreadAffinityMask", -2, 1), 1u);
   EXPECT_EQ(guest_.Kernel("SetThreadAffinityMask", -2, 2), 0u);
+}
+
+// A game may start one in each turn of a long evening.
+TEST_F(GuestThreads, FindAllAsCleanAsNewHoweverManyHaveEnded) {
+  constexpr uint32_t kSlot = 5, kTidField = 0x24, kTlsArrayField = 0x2C, kSpoiled = 0x8000;
+  constexpr uint32_t kLargeStack = 64 << 20;  // so that few are enough
+  std::vector<uint8_t> first_block;
+  const gaddr entry = guest_.Function(1, [&](Ctx& c) {
+    const Thread& self = *CurrentThread();
+    const uint32_t variables = Rd32(self.teb + kTlsArrayField);
+    // The two fields that may differ.
+    Wr32(self.teb + kTidField, 0);
+    Wr32(self.teb + kTlsArrayField, 0);
+    EXPECT_EQ(Rd32(variables), 0u);
+    const uint8_t* const block = GPtr(self.teb);
+    if (first_block.empty()) first_block.assign(block, block + 0x1000);
+    EXPECT_TRUE(std::equal(first_block.begin(), first_block.end(), block));
+    const uint8_t* const stack = GPtr(c.esp);
+    EXPECT_EQ(std::count(stack - kSpoiled, stack, 0), kSpoiled);
+    EXPECT_EQ(x87::ControlWord(c.fpu), 0x27F);
+
+    std::memset(GPtr(c.esp - kSpoiled), 0xEE, kSpoiled);
+    Wr32(variables, 0xEEEEEEEE);
+    Wr32(self.teb, c.esp - 0x100);
+    guest_.Kernel("SetLastError", 77);
+    guest_.Kernel("TlsSetValue", kSlot, 88);
+    x87::SetControlWord(c.fpu, 0);
+    guest_.Kernel("ExitThread", 9);
+    return 0;
+  });
+  const uint32_t first = guest_.Kernel("CreateThread", 0, kLargeStack, entry, 0, 0, 0);
+  EXPECT_EQ(ExitCodeOf(first), 9u);
+  std::set<uint32_t> ids;
+  const uint32_t id = guest_.Alloc(4);
+  for (int i = 0; i < 100; ++i) {
+    const uint32_t thread = guest_.Kernel("CreateThread", 0, kLargeStack, entry, 0, 0, id);
+    EXPECT_EQ(ExitCodeOf(thread), 9u);
+    EXPECT_TRUE(ids.insert(Rd32(id)).second);
+    guest_.Kernel("CloseHandle", thread);
+  }
+  EXPECT_EQ(ExitCodeOf(first), 9u);
 }
 
 // A slot's new owner must not find what the old one left, in whatever thread.
