@@ -45,7 +45,7 @@ class FileReplacement : public PartFile {
                   std::string_view part_suffix = kPartSuffix);
 
   // Durable when it returns without an error. With `replace` off, an existing file stays and gives
-  // std::errc::file_exists.
+  // std::errc::file_exists. The new file is dated after the old one.
   std::error_code Commit(bool replace = true);
 };
 
@@ -53,6 +53,15 @@ class FileReplacement : public PartFile {
 std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view contents);
 std::error_code CopyFile(const std::filesystem::path& from, const std::filesystem::path& to,
                          bool replace);
+
+// To be called before a file loses its name. If it is dated ahead of the clock, it leaves its date
+// in an empty part: whatever gets the name next must be dated after it, too.
+void LeaveDate(const std::filesystem::path& file);
+// Dates an open file after the one whose name it gets, or after what that one has left. True if
+// that took a change.
+bool DateAsSuccessor(int fd, const std::filesystem::path& name);
+// The same, with all of the file on the disk when it returns without an error.
+std::error_code SyncAsSuccessor(int fd, const std::filesystem::path& name);
 
 // Removes an empty folder. What replacements left behind in it does not count.
 std::error_code RemoveFolder(const std::filesystem::path& folder);

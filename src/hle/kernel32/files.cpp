@@ -6,6 +6,7 @@
 #include "hle/kernel32/paths.h"
 #include "hle/kernel32/pending_files.h"
 #include "hle/win32_errors.h"
+#include "platform/replacement.h"
 #include "runtime/imports/hle.h"
 #include "runtime/memory/lazy_mem.h"
 #include "runtime/process/environment.h"
@@ -15,17 +16,37 @@
 namespace recomp {
 
 FileObject::FileObject(int fd, bool may_write, std::shared_ptr<PendingFile> pending)
-    : DescriptorObject(Type::File, fd), writable(may_write), pending_(std::move(pending)) {}
+    : DescriptorObject(Type::File, fd),
+      writable(may_write),
+      pending_(std::move(pending)),
+      clock_serves_from_(may_write ? platform::DatesOf(fd).ClockServesFrom()
+                                   : platform::FileDate()) {}
 
 FileObject::~FileObject() {
   if (pending_) pending_->Finish();
   platform::CloseFile(fd);
 }
 
+template <class Change>
+std::error_code FileObject::DateLater(const Change& change) {
+  const platform::FileDate now = platform::DateNow();
+  if (clock_serves_from_.load() <= now) {
+    clock_serves_from_ = now;
+    return change();
+  }
+  const platform::FileDates before = platform::DatesOf(fd);
+  const std::error_code error = change();
+  platform::DateAfter(fd, before);
+  clock_serves_from_ = platform::DatesOf(fd).ClockServesFrom();
+  return error;
+}
+
 std::error_code FileObject::Write(const void* bytes, size_t size) {
   size_t done = 0;
-  const std::error_code error = pending_ && writable ? pending_->Write(fd, bytes, size, done)
-                                                     : platform::Write(fd, bytes, size, done);
+  const std::error_code error = DateLater([&] {
+    return pending_ && writable ? pending_->Write(fd, bytes, size, done)
+                                : platform::Write(fd, bytes, size, done);
+  });
   int64_t position = 0;
   if (error && !platform::GetPosition(fd, position)) {
     platform::SetPosition(fd, position - static_cast<int64_t>(done));
@@ -36,7 +57,9 @@ std::error_code FileObject::Write(const void* bytes, size_t size) {
 std::error_code FileObject::SetEnd() {
   int64_t position = 0;
   std::error_code error = platform::GetPosition(fd, position);
-  if (!error) error = platform::SetSize(fd, static_cast<uint64_t>(position));
+  if (!error) {
+    error = DateLater([&] { return platform::SetSize(fd, static_cast<uint64_t>(position)); });
+  }
   if (!error && pending_) pending_->NoteSize(position);
   return error;
 }
@@ -109,6 +132,7 @@ OpenedFile OpenGuestFile(const std::string& guest_path, uint32_t access, Disposi
                                   .exclusive = disposition == Disposition::kCreateNew,
                                   .truncate = empty};
     fd = pending ? pending->Open(mode, error) : platform::OpenFile(path, mode, error);
+    if (mode.create && !pending && !error) platform::DateAsSuccessor(fd, path);
   }
   TraceOpen(guest_path, path, error);
   if (error) return {.error = ErrnoToWin(error)};

@@ -1,6 +1,7 @@
 // The guest's open files, and how it sees what the host says of files.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -9,6 +10,7 @@
 
 #include "hle/kernel32/objects.h"
 #include "platform/descriptors.h"
+#include "platform/file_dates.h"
 #include "runtime/memory/guest.h"
 
 namespace recomp {
@@ -42,7 +44,12 @@ class FileObject : public DescriptorObject {
   const bool writable;
 
  private:
+  // Makes the change, and sees to it that the file is dated later than before.
+  template <class Change>
+  std::error_code DateLater(const Change& change);
+
   const std::shared_ptr<PendingFile> pending_;
+  std::atomic<platform::FileDate> clock_serves_from_;
 };
 
 struct OpenedFile {

@@ -186,7 +186,9 @@ bool InReadOnlyLayer(const std::string& path) {
 uint64_t DeleteFile(const std::string& path) {
   FinishPending(path);
   if (InReadOnlyLayer(path)) return Fail(kErrorAccessDenied);
-  return Result(platform::RemoveFile(HostPath(path, PathAccess::kWrite)));
+  const std::string file = HostPath(path, PathAccess::kWrite);
+  platform::LeaveDate(file);
+  return Result(platform::RemoveFile(file));
 }
 
 uint64_t hle_DeleteFileA(Ctx& c) {
@@ -200,14 +202,16 @@ uint64_t hle_DeleteFileW(Ctx& c) {
 const Registrar r_DeleteFileW("kernel32.dll", "DeleteFileW", 1, hle_DeleteFileW, kAlso64);
 
 // Games write a file under another name and move it over the good one. The name must not reach the
-// disk before the contents do.
-std::error_code SyncContents(const std::string& host_path) {
-  const platform::Fd file(host_path, {.read = true});
-  return file.error() ? file.error() : platform::Sync(file.get());
+// disk before the contents and their date do.
+std::error_code PrepareMove(const std::string& from, const std::string& to) {
+  const platform::Fd file(from, {.read = true});
+  if (file.error()) return file.error();
+  platform::LeaveDate(from);
+  return platform::SyncAsSuccessor(file.get(), to);
 }
 
 std::error_code MoveOnHost(const std::string& from, const std::string& to, bool replace) {
-  if (const std::error_code error = SyncContents(from)) return error;
+  if (const std::error_code error = PrepareMove(from, to)) return error;
   const std::error_code error =
       replace ? platform::MoveReplacing(from, to) : platform::MoveWithoutReplacing(from, to);
   if (error != std::errc::cross_device_link) return error;

@@ -19,7 +19,10 @@ std::string PendingFile::Place() const {
 int PendingFile::Open(const platform::OpenMode& mode, std::error_code& error) {
   const std::lock_guard lock(mu_);
   if (mode.truncate) missing_begin_ = missing_end_ = 0;
-  return platform::OpenFile(Place(), mode, error);
+  const int fd = platform::OpenFile(Place(), mode, error);
+  // The guest sees the date that the file will keep.
+  if (mode.truncate && !error) platform::DateAsSuccessor(fd, host_path_);
+  return fd;
 }
 
 std::error_code PendingFile::CopyTo(const std::string& host_path, bool replace) {

@@ -11,8 +11,10 @@
 #include <utility>
 #include <vector>
 
+#include "base/ascii.h"
 #include "platform/descriptors.h"
 #include "platform/fd.h"
+#include "platform/file_dates.h"
 #include "platform/files.h"
 #include "platform/linux/last_error.h"
 
@@ -27,6 +29,12 @@ std::filesystem::path PartOf(const std::filesystem::path& target, std::string_vi
   size_t length = std::min(name.size(), NAME_MAX - ending.size());
   while (length < name.size() && (name[length] & 0xC0) == 0x80) --length;
   return target.parent_path() / (name.substr(0, length) + ending);
+}
+
+// Where LeaveDate leaves it, whatever the letter case of the name.
+std::filesystem::path LeftDateOf(const std::filesystem::path& name) {
+  const std::string lower = ascii::Lower(name.filename().native());
+  return PartOf(name.parent_path() / lower, "", ".date" + std::string(kPartSuffix));
 }
 
 // Makes the part ours unless another writer has it. A lock dies with its process; where there are
@@ -112,7 +120,7 @@ FileReplacement::FileReplacement(const std::filesystem::path& target, std::error
     : PartFile(Resolve(target, error), error, "", part_suffix) {}
 
 std::error_code FileReplacement::Commit(bool replace) {
-  if (const std::error_code error = Sync(fd())) return error;
+  if (const std::error_code error = SyncAsSuccessor(fd(), target_)) return error;
   return replace ? MoveReplacing(part(), target_) : MoveWithoutReplacing(part(), target_);
 }
 
@@ -133,6 +141,27 @@ std::error_code CopyFile(const std::filesystem::path& from, const std::filesyste
   FileReplacement copy(to, error);
   if (!error) error = copy.CopyFrom(from);
   return error ? error : copy.Commit(replace);
+}
+
+void LeaveDate(const std::filesystem::path& file) {
+  const FileDates dates = DatesOf(file);
+  if (dates.ClockServesFrom() <= DateNow()) return;
+  const Fd left(LeftDateOf(file), {.write = true, .create = true, .plain = true});
+  SetDate(left.get(), dates.modified);
+}
+
+bool DateAsSuccessor(int fd, const std::filesystem::path& name) {
+  const std::filesystem::path left = LeftDateOf(name);
+  const FileDates last = DatesOf(left);
+  if (last.ClockServesFrom() <= DateNow()) ::unlink(left.c_str());
+  const bool changed = DateAfter(fd, DatesOf(name));
+  return DateAfter(fd, last) || changed;
+}
+
+std::error_code SyncAsSuccessor(int fd, const std::filesystem::path& name) {
+  // The date comes last: this may take long, and others may replace the old file meanwhile.
+  const std::error_code error = Sync(fd);
+  return !error && DateAsSuccessor(fd, name) ? Sync(fd) : error;
 }
 
 std::error_code RemoveFolder(const std::filesystem::path& folder) {

@@ -1,0 +1,31 @@
+// Dates of files. The newer of two states is known by them, also between machines: the sync of
+// saved games relies on it. But clocks go wrong and are put right. So whatever takes a file's place
+// is dated after it, even where the clock says otherwise.
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <system_error>
+
+namespace recomp::platform {
+
+using FileDate = std::chrono::sys_time<std::chrono::nanoseconds>;
+
+FileDate DateNow();
+std::error_code SetDate(int fd, FileDate date);
+
+struct FileDates {
+  FileDate modified;
+  FileDate changed;  // by this machine's clock; nobody can set this one
+
+  // From then on the clock alone gives the file's next state a later date.
+  FileDate ClockServesFrom() const;
+};
+FileDates DatesOf(int fd);
+FileDates DatesOf(const std::string& path);  // of 1970 when there is no such file
+
+// Sees to it that the file has a later date than the state that it replaces. True if that took a
+// change.
+bool DateAfter(int fd, const FileDates& replaced);
+
+}  // namespace recomp::platform
