@@ -30,8 +30,6 @@ namespace win32 = recomp::win32;
 using save_sync::Copied;
 using save_sync::SeenFile;
 
-// Copies whose times are no further apart count as equal: some file systems round to that.
-constexpr std::chrono::seconds kSameTime(2);
 constexpr std::chrono::seconds kRest(3);
 // A writer that has stalled for so long will not go on.
 constexpr std::chrono::minutes kGivenUp(10);
@@ -99,26 +97,23 @@ void List(const fs::path& folder, Files wanted, Listing& listing) {
 }
 
 bool IsNewer(const SeenFile* file, const SeenFile* other) {
-  return file && (!other || file->time - kSameTime > other->time);
+  return file && (!other || file->time - save_sync::kSameTime > other->time);
 }
 
-enum class Way { kNone, kUp, kDown, kWaitForClock };
+enum class Way { kNone, kUp, kDown };
 
 Way WayOf(const SeenFile* local, const SeenFile* remote, fs::file_time_type now) {
-  const auto rested = [now](const SeenFile* file, auto rest) { return file->time < now - rest; };
-  const auto ahead = [now](const SeenFile* file) { return file->time > now; };
-  if (IsNewer(local, remote) && (rested(local, kRest) || ahead(local))) {
-    if (IsTornCopy(*local, remote)) return Way::kDown;
-    return ahead(local) ? Way::kNone : Way::kUp;
+  // A date ahead of our clock does not tell. Such a file is watched before it is copied.
+  const auto rested = [now](const SeenFile* file) {
+    return file->time < now - kRest || file->time > now;
+  };
+  if (IsNewer(local, remote) && rested(local)) {
+    return IsTornCopy(*local, remote) ? Way::kDown : Way::kUp;
   }
-  if (!IsNewer(remote, local)) return Way::kNone;
-  if (ahead(remote)) {
-    return local && !IsTornCopy(*local, remote) ? Way::kWaitForClock : Way::kDown;
-  }
-  if (!rested(remote, kRest)) return Way::kNone;
+  if (!IsNewer(remote, local) || !rested(remote)) return Way::kNone;
   if (!IsTornCopy(*remote, local)) return Way::kDown;
   // The writer of a torn one may yet go on.
-  return rested(remote, kGivenUp) ? Way::kUp : Way::kNone;
+  return remote->time < now - kGivenUp ? Way::kUp : Way::kNone;
 }
 
 struct Counts {
@@ -141,28 +136,32 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
   }
 
   Counts counts{.names = keys.size()};
-  const auto count = [&](Copied copied, int& done) {
+  const auto count = [&](Copied copied, const fs::path& folder, int& done) {
     done += copied == Copied::kDone;
     counts.failed += copied == Copied::kFailed;
+    if (copied == Copied::kMisdated) {
+      LogOnce(folder,
+              "does not keep the dates of files, which tell newer saved games from older "
+              "ones, so none is copied there");
+    }
   };
   for (const std::string& key : keys) {
     const SeenFile* const local = recomp::FindIn(here, key);
     const SeenFile* const remote = recomp::FindIn(there, key);
     const Way way = WayOf(local, remote, now);
-    if (way == Way::kWaitForClock) {
-      LogOnce(remote->path, "is dated ahead of this computer's clock and waits until then");
-    } else if (way == Way::kUp) {
+    if (way == Way::kNone) continue;
+    // What has changed since it was listed is neither copied nor replaced.
+    const bool ahead = (local && local->time > now) || (remote && remote->time > now);
+    if (ahead) std::this_thread::sleep_until(watched);
+    if (way == Way::kUp) {
       const fs::path anew = shared / local->path.filename();
       if (!remote && IsLink(anew)) continue;
-      count(remote ? CopyOver(*local, *remote) : CopyAnew(*local, anew), counts.sent);
-    } else if (way == Way::kDown) {
-      // A date ahead of our clock does not tell whether a file has rested, so it is watched for as
-      // long: what has changed since it was listed is neither copied nor replaced.
-      const bool ahead = remote->time > now || (local && local->time > now);
-      if (ahead) std::this_thread::sleep_until(watched);
+      count(remote ? CopyOver(*local, *remote) : CopyAnew(*local, anew), shared, counts.sent);
+    } else {
       const SeenFile* const old = recomp::FindIn(in_games, key);
       const fs::path name = (local ? local : remote)->path.filename();
-      count(old ? CopyOver(*remote, *old) : CopyAnew(*remote, games / name), counts.received);
+      count(old ? CopyOver(*remote, *old) : CopyAnew(*remote, games / name), games,
+            counts.received);
     }
   }
   return counts;
@@ -185,17 +184,20 @@ std::string StatusLine(const Counts& counts, const fs::path& shared) {
 
 }  // namespace
 
+fs::path GamesFolder(const std::string& data_dir) {
+  return platform::PathIn(fs::path(data_dir) / "install", "games");
+}
+
 std::string SyncFolderPass(const std::string& data_dir, const std::string& folder, int* up_out,
                            int* down_out, fs::file_time_type now) {
-  const fs::path install = fs::path(data_dir) / "install";
-  const fs::path games = platform::PathIn(install, "games");
+  const fs::path games = GamesFolder(data_dir);
   recomp::MakeDirs(games);
   recomp::MakeDirs(folder);
   if (std::error_code ignored; !fs::is_directory(folder, ignored)) {
     return "the folder " + folder + " cannot be made";
   }
 
-  const Counts counts = Exchange(install, games, folder, now);
+  const Counts counts = Exchange(games.parent_path(), games, folder, now);
   if (up_out) *up_out = counts.sent;
   if (down_out) *down_out = counts.received;
   const std::string status = StatusLine(counts, folder);

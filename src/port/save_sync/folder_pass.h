@@ -8,10 +8,13 @@
 
 namespace qv {
 
-// `data_dir` is the runtime's. Stores how many files were sent and received where it is asked to,
-// and gives a line on how it went, which it also logs unless nothing happened. A file that has not
-// rested for three seconds by `now` may still be written, and waits for a later pass. A shared one
-// that is dated ahead is only watched for as long, but replaces nothing before its date.
+// Where the game keeps its saved games. `data_dir` is the runtime's.
+std::filesystem::path GamesFolder(const std::string& data_dir);
+
+// Stores how many files were sent and received where it is asked to, and gives a line on how it
+// went, which it also logs unless nothing happened. A file that has not rested for three seconds by
+// `now` may still be written, and waits for a later pass. One that is dated ahead is watched for as
+// long instead.
 std::string SyncFolderPass(
     const std::string& data_dir, const std::string& folder, int* up_out, int* down_out,
     std::filesystem::file_time_type now = std::filesystem::file_time_type::clock::now());

@@ -6,6 +6,7 @@
 #include <system_error>
 
 #include "platform/fd.h"
+#include "platform/file_dates.h"
 #include "platform/files.h"
 #include "platform/replacement.h"
 
@@ -42,16 +43,25 @@ std::error_code Fill(platform::PartFile& copy, const SeenFile& from) {
     return error;
   }
   // On a network drive, data that is still on its way would set the time again.
-  if (const std::error_code error = platform::Sync(copy.fd())) return error;
-  std::error_code ignored;  // not every file system lets it be set
-  fs::last_write_time(platform::PathOf(copy.fd()), from.time, ignored);
   return platform::Sync(copy.fd());
+}
+
+// Drives that cannot keep a date may report success.
+bool KeepsDate(const platform::PartFile& copy, fs::file_time_type date) {
+  platform::SetDate(copy.fd(), fs::file_time_type::clock::to_sys(date));
+  std::error_code error;
+  const auto kept = fs::last_write_time(platform::PathOf(copy.fd()), error);
+  return !error && kept <= date + kSameTime && date <= kept + kSameTime;
 }
 
 Copied Copy(const SeenFile& from, const fs::path& to, const SeenFile* old) {
   std::error_code error;
   platform::PartFile copy(to, error, kPartPrefix);
-  if (error || Fill(copy, from)) return Copied::kFailed;
+  if (error) return Copied::kFailed;
+  if (!KeepsDate(copy, from.time)) return Copied::kMisdated;  // before all is written in vain
+  if (Fill(copy, from)) return Copied::kFailed;
+  if (!KeepsDate(copy, from.time)) return Copied::kMisdated;
+  if (platform::Sync(copy.fd())) return Copied::kFailed;
   if (!Unchanged(from) || (old && !Unchanged(*old))) return Copied::kOvertaken;
   // Others may have put something else in the part's place, such as their own copy.
   if (!platform::IsNameOf(copy.part(), copy.fd())) return Copied::kOvertaken;

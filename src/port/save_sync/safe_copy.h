@@ -1,8 +1,10 @@
 // Copies a file while the game, or the player's sync tool, may be writing either end. The copy gets
 // its name only when it is whole and on the disk, and only if both ends still are what they were
-// seen to be when it was decided on. It has the time of its source.
+// seen to be when it was decided on. It has the time of its source, or it is given up: an old state
+// with a new date would replace newer ones on every machine.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <optional>
@@ -10,6 +12,9 @@
 #include <vector>
 
 namespace qv::save_sync {
+
+// Copies whose times are no further apart count as equal: some file systems round to that.
+inline constexpr std::chrono::seconds kSameTime(2);
 
 struct SeenFile {
   std::filesystem::path path;
@@ -34,6 +39,7 @@ void FinishCopies(const std::filesystem::path& folder, const std::vector<std::st
 enum class Copied {
   kDone,
   kOvertaken,  // one end has changed meanwhile, and the next pass decides again
+  kMisdated,   // the drive keeps another date than it is told
   kFailed,
 };
 Copied CopyOver(const SeenFile& from, const SeenFile& old);

@@ -22,7 +22,8 @@ TEST(SyncPass, TheNewerCopyWinsOnceItHasRested) {
       {12s + 1ns, 10s, "theirs", "theirs"}, {12s, 10s, "ours", "theirs"},
       {1s, 1h, "ours", "theirs"},           {1h, 1s, "ours", "theirs"},
       {1h, 24h * 365 * 50, "ours", "ours"}, {{}, -1h, "theirs", "theirs"},
-      {1h, -1h, "ours", "theirs"},
+      {1h, -1h, "theirs", "theirs"},        {-1h, 1h, "ours", "ours"},
+      {-2h, -1h, "ours", "ours"},           {-1h, {}, "ours", "ours"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
@@ -97,29 +98,22 @@ TEST(SyncPass, PairsNamesAsTheGameSeesThemAndKeepsEachSidesSpelling) {
       (Files{{"AUTO.qvs", "new"}, {"éTÉ.qvs", "new"}, {"да.qvs", "one"}, {"но.qvs", "other"}}));
 }
 
-// The clock of the machine that saved it may be wrong, or ours.
-TEST(SyncPass, SaysOnceWhatWaitsForOurClock) {
-  const Machine machine;
-  const Folder shared;
-  Put(machine.games / "a.qvs", "ours", 1h);
-  Put(shared / "a.qvs", "theirs", -1h);
-  testing::internal::CaptureStderr();
-  for (const auto later : {0s, 20s, 40s}) machine.Pass(shared.path(), later);
-  EXPECT_EQ(testing::internal::GetCapturedStderr(),
-            "qv: save sync: " + shared / "a.qvs" +
-                " is dated ahead of this computer's clock and waits until then\n");
-  EXPECT_EQ(machine.Pass(shared.path(), 1h + 4s), "0 sent, 1 received");
-}
-
 // Its date does not tell whether it is whole.
-TEST(SyncPass, WatchesWhatIsDatedAheadBeforeItTakesIt) {
-  const Machine machine;
-  const Folder shared;
-  Put(shared / "a.qvs", "a whole", -1h);
-  const std::jthread writer = PutSoon(shared / "a.qvs", "a whole game", -1h);
-  EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 0 received");
-  EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 1 received");
-  EXPECT_EQ(Contents(machine.games / "a.qvs"), "a whole game");
+TEST(SyncPass, WatchesWhatIsDatedAheadBeforeItCopiesIt) {
+  for (const bool up : {true, false}) {
+    SCOPED_TRACE(up);
+    const Machine machine;
+    const Folder shared;
+    const fs::path from = up ? machine.games : fs::path(shared.path());
+    const fs::path to = up ? fs::path(shared.path()) : machine.games;
+    Put(from / "a.qvs", "a new", -1h);
+    Put(to / "a.qvs", "old", 1h);
+    const std::jthread writer = PutSoon(from / "a.qvs", "a new game", -1h);
+    EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 0 received");
+    EXPECT_EQ(Contents(to / "a.qvs"), "old");
+    EXPECT_EQ(machine.Pass(shared.path()), up ? "1 sent, 0 received" : "0 sent, 1 received");
+    EXPECT_EQ(Contents(to / "a.qvs"), "a new game");
+  }
 }
 
 TEST(SyncPass, TellsWhatItCannotDoAndGoesOn) {
