@@ -5,7 +5,9 @@
 #include "port/folders.h"
 #include "port/menu/host.h"
 #include "port/save_sync/config.h"
+#include "port/save_sync/folder_pass.h"
 #include "port/texts/ui_text.h"
+#include "runtime/process/environment.h"
 
 namespace qv::menu {
 namespace {
@@ -26,16 +28,18 @@ constexpr char kHelp[] =
     "~/.local/share/Kestrune/sync.conf. The game brings newer saves down and sends its own up.\n\n"
     "In sync.conf, folder=<path> syncs another folder instead; a line  off  stops the sync.\n\n"
     "Click to close.\n";
+constexpr char kDeleted[] =
+    "A saved game that you delete comes back from the other copies. To get rid of it, quit the "
+    "game on all your devices, and on each one delete the file in ~/KESTRUNE and in {1}.";
 // Every translation has these as they are.
 constexpr char kSampleFolder[] = "~/KESTRUNE", kRcloneLine[] = "rclone=<remote>";
 constexpr char kSettingsFile[] = "sync.conf";
 
-// This build cannot run rclone.
-std::string WithoutRclone(std::string help) {
+// This build cannot run rclone. The paragraph takes the place of the one about it.
+std::string InPlaceOfRclone(const std::string& paragraph, std::string help) {
   constexpr std::string_view kBreak = "\n\n";
-  const size_t line = help.find(kRcloneLine), start = help.rfind(kBreak, line);
-  if (line != help.npos && start != help.npos) help.erase(start, help.find(kBreak, line) - start);
-  return help;
+  const size_t line = help.find(kRcloneLine), start = help.rfind(kBreak, line) + kBreak.size();
+  return help.replace(start, help.find(kBreak, line) - start, paragraph);
 }
 
 }  // namespace
@@ -44,8 +48,10 @@ void ShowSyncHelp() {
   const std::string chosen = ReadSyncConfig(PlayerFolder()).folder;
   const std::string folder = chosen.empty() ? DefaultSyncFolder() : chosen;
   const std::string settings = PlayerFolder() + "/" + kSettingsFile;
+  const std::string games = GamesFolder(recomp::DataDir());
   TheHost().Open(kWidth, [=](Ui& ui) {
-    std::string help = WithoutRclone(ui.T(kHelp));
+    std::string help =
+        InPlaceOfRclone(TrIn(ui.lang(), kDeleted, {ShownPath(ui, games)}), ui.T(kHelp));
     help = WithRealValue(help, kSettingsFile, ShownPath(ui, settings));
     help = WithRealValue(help, kSampleFolder, ShownPath(ui, folder));
     ui.Anywhere(ShowSettings);

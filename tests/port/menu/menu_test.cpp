@@ -406,6 +406,7 @@ TEST_F(MenuTest, SyncHelpNamesTheRealPlaces) {
   for (const auto& label : TheHost().panel().layout().labels) text += label.text;
   EXPECT_NE(text.find("/shared/saves"), text.npos);
   EXPECT_NE(text.find("/Kestrune/player/sync.conf"), text.npos);
+  EXPECT_NE(text.find("/install/games."), text.npos);
   EXPECT_EQ(text.find("~/KESTRUNE"), text.npos);
   ClickAt(100, 100);
   EXPECT_TRUE(Find("Set up"));
