@@ -59,19 +59,43 @@ std::vector<std::string> PacksAtHand(const std::string& data) {
   return packs;
 }
 
+// Of the current release; empty when it has to be downloaded.
+std::string CurrentPack(const LanguageInfo& language, const std::string& data) {
+  if (std::string pack = BundledPack(language.code); !pack.empty()) return pack;
+  std::string pack = DownloadedPack(data, language);
+  return IsFile(pack) ? pack : "";
+}
+
+// The latest of the other downloads.
+std::string EarlierPack(const LanguageInfo& language, const std::string& data) {
+  const std::string begin = PacksFolder(data) + "/" + language.code + "-";
+  std::pair latest(std::filesystem::file_time_type::min(), std::string());
+  for (const std::string& pack : Downloads(data)) {
+    const bool fits = pack.starts_with(begin) && pack.find('-', begin.size()) == pack.npos;
+    std::error_code ignored;
+    if (fits) latest = std::max(latest, {std::filesystem::last_write_time(pack, ignored), pack});
+  }
+  return latest.second;
+}
+
+std::string PackAtHand(const LanguageInfo& language, const std::string& data) {
+  const std::string current = CurrentPack(language, data);
+  return current.empty() ? EarlierPack(language, data) : current;
+}
+
 // Empty for English, and when the pack cannot be had. Nothing when the player leaves.
 std::optional<std::string> GetPack(const LanguageInfo& language, const std::string& data,
                                    const LanguageDialogs& dialogs) {
-  if (std::string pack = BundledPack(language.code); !pack.empty()) return pack;
+  if (std::string pack = CurrentPack(language, data); !pack.empty()) return pack;
   if (language.url.empty()) return "";
-  const std::string pack = DownloadedPack(data, language);
-  if (IsFile(pack)) return pack;
-
   recomp::MakeDirs(PacksFolder(data));
+  const std::string pack = DownloadedPack(data, language);
   const std::string why = dialogs.download(language.english + " translation", language.url,
                                            language.size, language.sha256, pack);
   if (why.empty()) return pack;
   if (why == install::kClosed) return std::nullopt;
+  // It serves until the new release is whole.
+  if (std::string earlier = EarlierPack(language, data); !earlier.empty()) return earlier;
   if (why != install::kCancelled) {
     dialogs.warn("The " + language.english + " translation could not be downloaded (" + why +
                  "). The game starts in English; choose " + language.english +
@@ -82,7 +106,10 @@ std::optional<std::string> GetPack(const LanguageInfo& language, const std::stri
 
 void DeleteStalePacks(const std::string& data, const std::string& in_use) {
   std::vector<std::string> wanted = {in_use};
-  for (const LanguageInfo& language : Languages()) wanted.push_back(DownloadedPack(data, language));
+  for (const LanguageInfo& language : Languages()) {
+    wanted.push_back(DownloadedPack(data, language));
+    wanted.push_back(PackAtHand(language, data));
+  }
   std::vector<std::string> packs = Downloads(data);
   packs.push_back(data + kStrayPack);
   for (const std::string& pack : packs) {

@@ -184,6 +184,27 @@ TEST_F(GameLanguage, IsEnglishWhenThePackCannotBeHad) {
   }
 }
 
+TEST_F(GameLanguage, KeepsItsPackUntilTheNewReleaseIsThere) {
+  const std::string other = Record("ru-RU", R"("url":"https://host/uk")");
+  Load(ListOf({Record("ru"), other}));
+  PutContents(saved, "ru");
+  ASSERT_EQ(Start(), "ru");
+  const std::string digest = R"("sha256":"b)" + kDigest.substr(1) + "\"";
+  Load(ListOf({Record("ru", R"("url":"https://host/ru-extended",)" + digest), other}));
+  ASSERT_EQ(Start("ru-RU"), "ru-RU");
+  for (const char* error : {"cancelled", "network error", "network error"}) {
+    download_error = error;
+    EXPECT_EQ(Start(), "ru");
+    EXPECT_EQ(shown, Texts{"Name translation"});
+    EXPECT_TRUE(game.Reads({"ru"}));
+    EXPECT_EQ(Contents(player / "translation/readme.txt"), "ru readme");
+    EXPECT_EQ(Contents(saved), "ru");
+  }
+  download_error = "";
+  EXPECT_EQ(Start(), "ru");
+  EXPECT_TRUE(game.Reads({"ru-extended"}));
+}
+
 TEST_F(GameLanguage, IsEnglishWhenThePackDoesNotFit) {
   fs::remove(game / "Data/updates.qvr");
   PutContents(saved, "ru");
