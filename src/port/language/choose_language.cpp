@@ -33,7 +33,6 @@ constexpr size_t kLongestStoreCode = 15;
 constexpr char kSavedChoice[] = "/language";
 constexpr size_t kLongestSavedCode = 31;
 constexpr char kLooseFiles[] = "/translation";
-constexpr char kUndoFile[] = "/translation.undo";
 constexpr char kStrayPack[] = "/uk.qvp";  // only ever taken out and deleted
 
 bool IsFile(const std::string& path) {
@@ -117,23 +116,27 @@ void DeleteStalePacks(const std::string& data, const std::string& in_use) {
   }
 }
 
-// True when the game is translated now.
-bool Apply(const LanguageChange& change, const LanguageInfo& language,
-           const LanguageDialogs& dialogs) {
+// Gives the language that the game is in then. The player hears only what they do not get.
+std::string Apply(const LanguageChange& change, const std::string& data, const LanguageInfo* wanted,
+                  const LanguageDialogs& dialogs) {
   const bool translation = change.code != "en";
   const uint64_t began = SDL_GetTicks();
   std::string error;
   if (SetGameLanguage(change, &error)) {
     std::printf("qv: language %s (%llu ms)\n", change.code.c_str(),
                 recomp::Printable(SDL_GetTicks() - began));
-    return translation;
+    if (translation) DeleteStalePacks(data, change.patch);
+    return change.code;
   }
   std::printf("qv: language %s not set: %s\n", change.code.c_str(), error.c_str());
-  if (translation) {
-    dialogs.warn("The " + language.english + " translation cannot be applied: " + error +
-                 ". The game starts in English.");
+  const std::string lang = LanguageInArchives(change.game_dir);
+  if (wanted && wanted->code != lang) {
+    const LanguageInfo left = FindLanguage(lang);
+    dialogs.warn((translation ? "The " + wanted->english + " translation cannot be applied: "
+                              : "The game cannot be set to English: ") +
+                 error + ". The game starts in " + (left.code == lang ? left.english : lang) + ".");
   }
-  return false;
+  return lang;
 }
 
 void Publish(const std::string& lang, const std::string& pack, const std::string& data,
@@ -164,27 +167,23 @@ bool ChooseLanguage(const std::string& game, const std::string& data,
 
   const std::string saved_path = data + kSavedChoice;
   const std::string for_this_run = platform::Variable("QV_LANG");
-  const LanguageInfo language = FindLanguage(
-      for_this_run.empty() ? ReadFirstWord(saved_path, kLongestSavedCode) : for_this_run);
+  const std::string choice =
+      for_this_run.empty() ? ReadFirstWord(saved_path, kLongestSavedCode) : for_this_run;
+  const LanguageInfo language = FindLanguage(choice);
   const std::optional<std::string> found = GetPack(language, data, dialogs);
   if (!found) return false;
-  const std::string& pack = *found;
-  // A download that failed is not tried at every start.
-  if (pack.empty() && for_this_run.empty() && ReadFile(saved_path) != "en") {
-    platform::ReplaceFile(saved_path, "en");
-  }
 
   const LanguageChange change = {.game_dir = game,
-                                 .code = pack.empty() ? "en" : language.code,
-                                 .patch = pack,
-                                 .others = PacksAtHand(data),
-                                 .undo_file = data + kUndoFile};
-  if (Apply(change, language, dialogs)) {
-    DeleteStalePacks(data, pack);
-    Publish(language.code, pack, data, saved_path);
-  } else {
-    Publish("en", "", data, saved_path);
+                                 .code = found->empty() ? "en" : language.code,
+                                 .patch = *found,
+                                 .others = PacksAtHand(data)};
+  const std::string lang = Apply(change, data, choice.empty() ? nullptr : &language, dialogs);
+  // A download that failed is not tried at every start.
+  if (found->empty() && lang == "en" && for_this_run.empty() && ReadFile(saved_path) != "en") {
+    platform::ReplaceFile(saved_path, "en");
   }
+  Publish(lang, lang == change.code ? change.patch : PackAtHand(FindLanguage(lang), data), data,
+          saved_path);
   return true;
 }
 

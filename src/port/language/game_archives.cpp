@@ -46,14 +46,24 @@ std::string_view View(const Entry::Bytes& bytes) {
   return {bytes.data(), bytes.size()};
 }
 
+// The language that is in a game works also where the game can only be read.
+struct OpenArchive {
+  explicit OpenArchive(const std::string& path)
+      : writable(!Fd(path, {.read = true, .write = true}).error()),
+        file(path, {.read = true, .write = writable}) {}
+  const bool writable;
+  const Fd file;
+};
+
 // One of the game's archives, seen through what one pack changes in it.
 class Target {
  public:
-  Target(const Fd& file, Pack& pack, const Archive& archive, Disk& disk)
-      : file_(file), pack_(pack), archive_(archive), disk_(disk) {}
+  Target(const OpenArchive& open, Pack& pack, const Archive& archive, Disk& disk)
+      : file_(open.file), writable_(open.writable), pack_(pack), archive_(archive), disk_(disk) {}
 
   const Archive& archive() const { return archive_; }
   bool exists() const { return file_.Size().has_value(); }
+  bool writable() const { return writable_; }
 
   bool Any(State state) const {
     return std::ranges::any_of(archive_.entries, [&](const Entry& entry) {
@@ -67,7 +77,8 @@ class Target {
            });
   }
 
-  // Refuses an archive that the pack was not made for. One that an earlier try left half done fits.
+  // Refuses an archive that the pack was not made for, or that cannot take it. One that an earlier
+  // try left half done fits.
   void Check() const {
     if (!exists()) throw Refusal("cannot open Data/" + archive_.name);
     if (Size() < archive_.size || Size() - archive_.size > archive_.appended) throw Foreign();
@@ -79,6 +90,7 @@ class Target {
         throw Refusal("Data/" + archive_.name + " is damaged (translated without its data)");
       }
     }
+    if (!writable_) throw CannotWrite(archive_);
   }
 
   // The same for what AppendData would overwrite. The entries must be English.
@@ -96,16 +108,16 @@ class Target {
   // Whether the archive's own directory neither lies nor points behind the English end, where a
   // modding tool may have added something. The entries must be English.
   bool IsFreeBehindEnd() const {
-    uint64_t end = 0, directory_end = 0;
+    uint64_t data_end = 0, directory_end = 0;
     const auto take = [&](const ArchiveEntry& entry) {
       directory_end = entry.end;
       const uint64_t bytes = entry.alias.empty() ? entry.packed : 0;
-      end = std::max({end, entry.end, bytes == 0 ? 0 : entry.offset + bytes});
+      if (bytes > 0) data_end = std::max(data_end, entry.offset + bytes);
     };
     if (!ReadDirectory(Size(), Reader(), take).empty()) return false;
     // The last entry may lack its trailer, and only known data tells where that is so.
     if (!HasSomeData() || Size() - archive_.size <= kEntryTrailer) directory_end += kEntryTrailer;
-    return std::max(end, directory_end) <= archive_.size;
+    return std::max(data_end, directory_end) <= archive_.size;
   }
 
   // For these two, no entry may point at the data.
@@ -195,10 +207,11 @@ class Target {
       if (found == View(entry.*to) || StateOf(entry, found) == State::kForeign) continue;
       if (!disk_.Write(file_, entry.pos, View(entry.*to))) throw CannotWrite(archive_);
     }
-    if (!disk_.Flush(file_)) throw CannotWrite(archive_);
+    if (writable_ && !disk_.Flush(file_)) throw CannotWrite(archive_);
   }
 
   const Fd& file_;
+  const bool writable_;
   Pack& pack_;
   const Archive& archive_;
   Disk& disk_;
@@ -237,17 +250,17 @@ struct Undo {
   std::string changes;  // the same for every copy of the pack
   std::string source;   // which copy, in which game
 
-  Undo(Pack& pack, const std::string& game_dir) {
+  Undo(Pack& pack, const LanguageChange& change) {
     std::vector<std::string> heads;
     std::string lengths;
     for (const Archive& archive : pack.archives) {
       heads.push_back(DataOf(pack, archive.data_at, std::min(archive.appended, kHeadSize)));
       lengths += std::to_string(archive.appended) + "\n";
     }
-    changes = WriteIndex(pack.archives, heads) + lengths;
+    changes = WriteIndex(pack.archives, heads) + change.code + "\n" + lengths;
     std::error_code ignored;
     const auto written = std::filesystem::last_write_time(pack.path, ignored).time_since_epoch();
-    source = pack.path + "\n" + std::to_string(written.count()) + "\n" + game_dir + "\n";
+    source = pack.path + "\n" + std::to_string(written.count()) + "\n" + change.game_dir + "\n";
   }
 
   std::string Text() const { return changes + source + DigestLine(changes + source); }
@@ -255,16 +268,23 @@ struct Undo {
   static std::string DigestLine(std::string_view text) {
     return install::Sha256Hex(text.data(), text.size()) + "\n";
   }
-
-  // Older versions wrote no digest: their last line is a path.
-  static bool IsSound(std::string_view saved) {
-    const size_t line = DigestLine("").size();
-    if (saved.size() < line) return true;
-    const std::string_view digest = saved.substr(saved.size() - line);
-    return digest.find_first_not_of("0123456789abcdef") != line - 1 ||
-           digest == DigestLine(saved.substr(0, saved.size() - line));
-  }
 };
+
+// Empty when there is none, or a damaged one.
+std::string ReadUndo(const std::string& game_dir) {
+  std::string saved = ReadFile(game_dir + kUndoFile);
+  const size_t line = std::min(saved.size(), Undo::DigestLine("").size());
+  const std::string_view text = std::string_view(saved).substr(0, saved.size() - line);
+  return saved.ends_with(Undo::DigestLine(text)) ? saved : "";
+}
+
+// Gives the translation's language.
+std::optional<std::string> LoadUndo(const std::string& game_dir, Pack* undo) {
+  if (ReadUndo(game_dir).empty() || !LoadPack(game_dir + kUndoFile, undo)) return std::nullopt;
+  std::string code;
+  std::getline(undo->io, code);
+  return code;
+}
 
 class Changer {
  public:
@@ -292,13 +312,14 @@ class Changer {
       TakeOut(OtherPacks(true));
       throw Refusal(kDamagedPack);
     }
-    const Undo undo(chosen, change_.game_dir);
-    const std::string saved = ReadFile(change_.undo_file);
+    const Undo undo(chosen, change_);
+    const std::string saved = ReadUndo(change_.game_dir);
     const bool recorded = saved.starts_with(undo.changes + undo.source);
 
     std::vector<Target> targets;
     for (const Target& target : TargetsOf(chosen)) {
-      if (recorded && target.LooksTranslated()) {
+      // What cannot be written has to do as it is.
+      if ((recorded || !target.writable()) && target.LooksTranslated()) {
         finished_.insert(ascii::Lower(target.archive().name));
       } else {
         targets.push_back(target);
@@ -316,20 +337,31 @@ class Changer {
     }
     for (const Target& target : without_data) target.RestoreEntries();
     for (const Target& target : without_data) target.CheckEnd();
-    if (!recorded && !disk_.Replace(change_.undo_file, undo.Text())) {
-      throw Refusal("cannot write " + change_.undo_file + " (no space?)");
+    // Where no data is missing, that of another player's copy of the pack serves as well.
+    const bool has_undo = without_data.empty() && saved.starts_with(undo.changes);
+    const std::string undo_file = change_.game_dir + kUndoFile;
+    if (!recorded && !targets.empty() && !disk_.Replace(undo_file, undo.Text()) && !has_undo) {
+      throw Refusal("cannot write " + undo_file + " (no space?)");
     }
     for (const Target& target : without_data) target.AppendData();
     for (const Target& target : targets) target.TranslateEntries();
   }
 
+  std::string Language() {
+    Pack undo;
+    const std::optional<std::string> code = LoadUndo(change_.game_dir, &undo);
+    if (!code) return "en";
+    const auto is_in = [](const Target& target) { return target.Any(State::kTranslated); };
+    return std::ranges::any_of(TargetsOf(undo), is_in) ? *code : "en";
+  }
+
  private:
   // The undo file comes first: what it calls English was found in the archives.
-  std::vector<Pack> Load(std::vector<std::string> paths, bool with_undo_file) const {
-    if (with_undo_file && Undo::IsSound(ReadFile(change_.undo_file))) {
-      paths.insert(paths.begin(), change_.undo_file);
-    }
+  std::vector<Pack> Load(const std::vector<std::string>& paths, bool with_undo_file) const {
     std::vector<Pack> packs;
+    if (Pack undo; with_undo_file && LoadUndo(change_.game_dir, &undo)) {
+      packs.push_back(std::move(undo));
+    }
     for (const std::string& path : paths) {
       if (Pack pack; LoadPack(path, &pack)) packs.push_back(std::move(pack));
     }
@@ -349,8 +381,7 @@ class Changer {
       const std::string key = ascii::Lower(archive.name);
       if (finished_.contains(key)) continue;
       const std::string path = PathIn(PathIn(change_.game_dir, "Data"), archive.name).string();
-      const recomp::platform::OpenMode mode = {.read = true, .write = true};
-      targets.emplace_back(files_.try_emplace(key, path, mode).first->second, pack, archive, disk_);
+      targets.emplace_back(files_.try_emplace(key, path).first->second, pack, archive, disk_);
     }
     return targets;
   }
@@ -376,14 +407,16 @@ class Changer {
     for (const Target& target : targets | std::views::values) target.RestoreEntries();
     for (const Target& target : targets | std::views::values) {
       const bool english = !target.Any(State::kForeign);
-      if (english && target.HasSomeData() && target.IsFreeBehindEnd()) target.CutData();
+      if (english && target.writable() && target.HasSomeData() && target.IsFreeBehindEnd()) {
+        target.CutData();
+      }
     }
   }
 
   const LanguageChange& change_;
   Disk& disk_;
-  std::map<std::string, Fd> files_;  // by name in lower case
-  std::set<std::string> finished_;   // those that carry the chosen pack already
+  std::map<std::string, OpenArchive> files_;  // by name in lower case
+  std::set<std::string> finished_;            // those that carry the chosen pack already
 };
 
 }  // namespace
@@ -406,4 +439,8 @@ bool qv::SetGameLanguage(const LanguageChange& change, std::string* error,
   if (!english) refusal(true);
   *error = why;
   return false;
+}
+
+std::string qv::LanguageInArchives(const std::string& game_dir) {
+  return translation::Changer({.game_dir = game_dir}, translation::RealDisk()).Language();
 }

@@ -18,9 +18,11 @@ struct LanguageChange {
   std::string code;                 // all but "en" are translations
   std::string patch;                // the translation's pack
   std::vector<std::string> others;  // all packs at hand: any of them may have been applied before
-  // Remembers how to take the last translation out, for when its pack has been replaced or deleted.
-  std::string undo_file;
 };
+
+// In the game's folder, and copied with it. Remembers how to take the last translation out, for
+// when its pack has been replaced or deleted, or is another player's.
+inline constexpr char kUndoFile[] = "/translation.undo";
 
 // True when the archives now carry the language. Else `error` says why not, and a translation that
 // was refused leaves all of them English, as far as they can be written. Going back to English
@@ -28,5 +30,9 @@ struct LanguageChange {
 // back to the translation needs no copying.
 bool SetGameLanguage(const LanguageChange& change, std::string* error,
                      translation::Disk& disk = translation::RealDisk());
+
+// What the archives carry, for when they could not be changed: "en" unless an entry still points
+// into the data of the translation that was put in last.
+std::string LanguageInArchives(const std::string& game_dir);
 
 }  // namespace qv

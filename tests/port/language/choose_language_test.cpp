@@ -62,7 +62,7 @@ class GameLanguage : public testing::Test {
       if (download_error.empty()) fs::copy(PackOf(fs::path(url).stem()), target);
       return download_error;
     };
-    ChooseLanguage(game.path(), player.path(),
+    ChooseLanguage(game_dir, data,
                    {download, [this](const std::string& text) { shown.push_back(text); }});
     EXPECT_EQ(recomp::platform::Variable("QV_LANG"), LanguageInUse().lang);
     return LanguageInUse().lang;
@@ -71,6 +71,7 @@ class GameLanguage : public testing::Test {
   const TestGame game;
   const TempFolder player;
   const std::string saved = player / "language";
+  std::string game_dir = game.path(), data = player.path();
   std::string download_error;
   Texts shown;
 };
@@ -203,6 +204,56 @@ TEST_F(GameLanguage, KeepsItsPackUntilTheNewReleaseIsThere) {
   download_error = "";
   EXPECT_EQ(Start(), "ru");
   EXPECT_TRUE(game.Reads({"ru-extended"}));
+}
+
+TEST_F(GameLanguage, IsKnownToEveryPlayerOfTheGame) {
+  ASSERT_EQ(Start("ru"), "ru");
+  const TestGame copy;
+  fs::copy(game.path(), copy.path(),
+           fs::copy_options::recursive | fs::copy_options::overwrite_existing);
+  for (const TestGame* const played : {&game, &copy}) {
+    const TempFolder other;
+    game_dir = played->path();
+    data = other.path();
+    EXPECT_EQ(Start(), "en");
+    EXPECT_TRUE(played->IsRestored());
+    data = player.path();
+    EXPECT_EQ(Start("ru"), "ru");
+    // Another player's list names a newer release.
+    data = other.path();
+    PutContents(other / "languages.json",
+                ListOf({Record("ru", R"("url":"https://host/ru-long")")}));
+    EXPECT_EQ(Start("ru"), "ru");
+    EXPECT_TRUE(played->Reads({"ru-long"}));
+  }
+}
+
+TEST_F(GameLanguage, StaysInAGameThatCannotBeWrittenAnyMore) {
+  const std::string in_russian = ".qvr. The game starts in Russian.";
+  PutContents(saved, "ru");
+  ASSERT_EQ(Start(), "ru");
+  const ReadOnlyFolder read_only(game.path());
+  const std::pair<const char*, Texts> kCases[] = {
+      {"", {}},
+      {"en", {"The game cannot be set to English: cannot write Data/updates" + in_russian}},
+      {"uk",
+       {"Ukrainian translation",
+        "The Ukrainian translation cannot be applied: cannot write Data/text" + in_russian}}};
+  for (const auto& [for_this_run, dialogs] : kCases) {
+    EXPECT_EQ(Start(for_this_run), "ru");
+    EXPECT_EQ(shown, dialogs);
+    EXPECT_EQ(Contents(player / "translation/readme.txt"), "ru readme");
+  }
+  EXPECT_TRUE(game.Reads({"ru"}));
+
+  const TempFolder other;  // who has chosen nothing yet
+  data = other.path();
+  for (int start = 0; start < 2; ++start) {
+    EXPECT_EQ(Start(), "ru");
+    EXPECT_EQ(shown, Texts{});
+  }
+  EXPECT_EQ(Start("ru"), "ru");
+  EXPECT_EQ(shown, Texts{"Russian translation"});
 }
 
 TEST_F(GameLanguage, IsEnglishWhenThePackDoesNotFit) {

@@ -25,9 +25,9 @@ struct Player {
 
   // The sentence for the player; empty when all went well.
   std::string Set(const std::string& release, TestDisk& disk) const {
-    LanguageChange change = {game.path(), release, PackOf(release), {}, game / "undo"};
+    LanguageChange change = {game.path(), release, PackOf(release), {}};
     if (release == "en") change.patch.clear();
-    if (known == Known::kPacks) fs::remove(change.undo_file);
+    if (known == Known::kPacks) fs::remove(game / "translation.undo");
     if (known != Known::kUndoFile) {
       for (const std::string& other : kReleases) change.others.push_back(PackOf(other));
     }
@@ -40,8 +40,8 @@ struct Player {
     TestDisk disk;
     return Set(release, disk);
   }
-  void ExpectToReach(const std::string& release) const {
-    EXPECT_EQ(Set(release), "") << "going on to " << release;
+  void ExpectToReach(const std::string& release, TestDisk disk = {}) const {
+    EXPECT_EQ(Set(release, disk), "") << "going on to " << release;
     EXPECT_TRUE(game.Reads({release})) << "going on to " << release;
     EXPECT_TRUE(release != "en" || game.IsRestored());
   }
@@ -117,8 +117,10 @@ TEST(SetGameLanguage, LeavesTheGameEnglishOnAFullDisk) {
   TestDisk roomy;
   ASSERT_EQ(measured.Set("ru-long", roomy), "");
   const uint64_t needed = UINT64_MAX - roomy.room;
-  const std::pair<uint64_t, std::string> kCases[] = {
-      {0, "undo"}, {9000, "text.qvr"}, {pack - 9000, "text.qvr"}, {needed - 1, "updates.qvr"}};
+  const std::pair<uint64_t, std::string> kCases[] = {{0, "translation.undo"},
+                                                     {9000, "text.qvr"},
+                                                     {pack - 9000, "text.qvr"},
+                                                     {needed - 1, "updates.qvr"}};
   for (const auto& [room, file] : kCases) {
     const Player player;
     TestDisk disk;
@@ -158,17 +160,17 @@ TEST(SetGameLanguage, DoesNoWorkTwice) {
   const std::string copy = player.game / "copy.qvp";
   fs::copy(PackOf("ru-long"), copy);
   TestDisk same_pack;
+  same_pack.room = 0;
   std::string error;
-  EXPECT_TRUE(SetGameLanguage(
-      {player.game.path(), "ru-long", copy, {PackOf("ru-long")}, player.game / "undo"}, &error,
-      same_pack));
+  EXPECT_TRUE(SetGameLanguage({player.game.path(), "ru-long", copy, {PackOf("ru-long")}}, &error,
+                              same_pack));
   EXPECT_EQ(same_pack.written, 0u);
 }
 
 TEST(SetGameLanguage, NoticesThatThePackFileWasOverwritten) {
   const TestGame game;
   const std::string pack = game / "ru.qvp";
-  const LanguageChange change = {game.path(), "ru", pack, {pack}, game / "undo"};
+  const LanguageChange change = {game.path(), "ru", pack, {pack}};
   std::string error;
   auto written = fs::file_time_type::clock::now();
   for (const char* release : {"ru", "ru-mended", "uk"}) {
@@ -286,8 +288,7 @@ TEST(SetGameLanguage, RefusesAPackWithAnyWrongBitInASize) {
         damaged[sound.find(name) + name.size() + bit / 8] ^= static_cast<char>(1 << bit % 8);
         PutContents(pack, damaged);
         std::string error;
-        EXPECT_FALSE(SetGameLanguage({player.game.path(), "ru", pack, {pack}, player.game / "undo"},
-                                     &error));
+        EXPECT_FALSE(SetGameLanguage({player.game.path(), "ru", pack, {pack}}, &error));
         EXPECT_EQ(error, "Data/" + name + " is not the GOG version the translation is for");
         ASSERT_TRUE(data_left ? player.game.IsRestored()
                               : FilesIn(player.game / "Data") == FilesIn(TEST_PACKS "/game/Data"));
@@ -319,18 +320,17 @@ void MoveData(translation::Archive& archive, uint64_t size) {
   archive.size = size;
 }
 
-// One player's program knows nothing of the pack that another's has put into the same game.
 TEST(SetGameLanguage, LeavesTheDataOfAPackThatItDoesNotKnow) {
   const Player other;
   ASSERT_EQ(other.Set("ru"), "");
+  fs::remove(other.game / "translation.undo");
   translation::Pack uk;
   ASSERT_TRUE(LoadPack(PackOf("uk"), &uk));
   std::erase_if(uk.archives, [](const auto& archive) { return archive.name == "text.qvr"; });
   const std::string pack = other.game / "rules.qvp";
   PutContents(pack, WriteIndex(uk.archives, DataOf(uk)));
   std::string error;
-  EXPECT_FALSE(
-      SetGameLanguage({other.game.path(), "uk", pack, {pack}, other.game / "my-undo"}, &error));
+  EXPECT_FALSE(SetGameLanguage({other.game.path(), "uk", pack, {pack}}, &error));
   EXPECT_EQ(error, "Data/updates.qvr is not the GOG version the translation is for");
   EXPECT_TRUE(other.game.Reads({"ru"}));
 }
@@ -348,9 +348,7 @@ TEST(SetGameLanguage, OverwritesDataThatNobodyNeeds) {
     const std::string pack = player.game / "padded.qvp";
     PutContents(pack, WriteIndex(ru.archives, DataOf(ru)));
     std::string error;
-    EXPECT_TRUE(
-        SetGameLanguage({player.game.path(), "ru", pack, {pack}, player.game / "undo"}, &error))
-        << error;
+    EXPECT_TRUE(SetGameLanguage({player.game.path(), "ru", pack, {pack}}, &error)) << error;
     EXPECT_TRUE(player.game.Reads({"ru"}));
     player.ExpectToReach("en");
     EXPECT_TRUE(Contents(player.game / "Data/text.qvr").starts_with(english + padding));
@@ -380,7 +378,7 @@ TEST(SetGameLanguage, MendsAnEntryOfWhichALossOfPowerKeptAPart) {
       PutContents(pack, WriteIndex(ru.archives, DataOf(ru)));
       std::string error;
       const auto set = [&](const std::string& code) {
-        return SetGameLanguage({game.path(), code, pack, {pack}, game / "undo"}, &error);
+        return SetGameLanguage({game.path(), code, pack, {pack}}, &error);
       };
       ASSERT_TRUE(set("ru")) << error;
       std::string archive = Contents(path);
@@ -406,20 +404,16 @@ TEST(SetGameLanguage, TakesOutAPackThatLiesOnTopOfAnother) {
       }
       MoveData(archive, russian.size());
     }
+    fs::remove(player.game / "translation.undo");
     const std::string top = player.game / "top.qvp";
     PutContents(top, WriteIndex(uk.archives, DataOf(uk)));
     std::string error;
-    ASSERT_TRUE(
-        SetGameLanguage({player.game.path(), "uk", top, {}, player.game / "my-undo"}, &error))
-        << error;
+    ASSERT_TRUE(SetGameLanguage({player.game.path(), "uk", top, {}}, &error)) << error;
     ASSERT_EQ(player.game.Resource("rules"), "uk rules");
     ASSERT_EQ(player.game.Resource("tips"), "ru tips");
 
-    LanguageChange change = {player.game.path(),
-                             next,
-                             next == "en" ? "" : PackOf(next),
-                             {PackOf("ru"), top},
-                             player.game / "undo"};
+    LanguageChange change = {
+        player.game.path(), next, next == "en" ? "" : PackOf(next), {PackOf("ru"), top}};
     EXPECT_TRUE(SetGameLanguage(change, &error)) << error;
     EXPECT_TRUE(player.game.Reads({next}));
   }
@@ -429,7 +423,7 @@ TEST(SetGameLanguage, TakesNothingFromADamagedUndoFile) {
   const Player player{{}, Known::kUndoFile};
   ASSERT_EQ(player.Set("uk"), "");
   const auto archives = FilesIn(player.game / "Data");
-  const std::string undo = Contents(player.game / "undo");
+  const std::string undo = Contents(player.game / "translation.undo");
   for (size_t i = 0; i < undo.size(); ++i) {
     std::string wrong_bit = undo;
     wrong_bit[i] ^= static_cast<char>(1 << i % 8);
@@ -437,24 +431,13 @@ TEST(SetGameLanguage, TakesNothingFromADamagedUndoFile) {
       for (const auto& [name, contents] : archives) {
         PutContents(player.game / ("Data/" + name), contents);
       }
-      PutContents(player.game / "undo", damaged);
+      PutContents(player.game / "translation.undo", damaged);
       EXPECT_EQ(player.Set("en"), "");
       ASSERT_TRUE(player.game.Reads({"en", "uk"})) << i;
       const bool translated = player.Set("ru").empty();
       ASSERT_TRUE(player.game.Reads(translated ? Texts{"ru"} : Texts{"en", "uk"})) << i;
     }
   }
-}
-
-TEST(SetGameLanguage, TakesAnUndoFileOfAnOlderVersion) {
-  const Player player{{}, Known::kUndoFile};
-  ASSERT_EQ(player.Set("uk"), "");
-  constexpr size_t kDigestLine = 65;
-  fs::resize_file(player.game / "undo", fs::file_size(player.game / "undo") - kDigestLine);
-  TestDisk disk;
-  EXPECT_EQ(player.Set("uk", disk), "");
-  EXPECT_EQ(disk.changes, 0);
-  player.ExpectToReach("en");
 }
 
 TEST(SetGameLanguage, FindsArchivesInAnyLetterCase) {

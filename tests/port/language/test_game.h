@@ -2,6 +2,8 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#include <linux/capability.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -125,8 +127,8 @@ class TestDisk : public translation::Disk {
 
   bool Write(const Fd& file, uint64_t at, std::string_view bytes) override {
     const bool entry = bytes.size() == 12;
-    EXPECT_FALSE((entry ? unflushed_data_ : unflushed_entries_).contains(file.get()));
-    (entry ? unflushed_entries_ : unflushed_data_).try_emplace(file.get(), at);
+    EXPECT_FALSE((entry ? unflushed_data_ : unflushed_entries_).contains(PathOf(file)));
+    (entry ? unflushed_entries_ : unflushed_data_).try_emplace(PathOf(file), at);
     const uint64_t size = *file.Size();
     const bool fits = at + bytes.size() <= size || at + bytes.size() - size <= room;
     if (!fits) bytes = bytes.substr(0, size + room - at);
@@ -141,14 +143,14 @@ class TestDisk : public translation::Disk {
     return done && fits;
   }
   bool Cut(const Fd& file, uint64_t size) override {
-    EXPECT_FALSE(unflushed_entries_.contains(file.get()));
-    unflushed_data_.erase(file.get());
+    EXPECT_FALSE(unflushed_entries_.contains(PathOf(file)));
+    unflushed_data_.erase(PathOf(file));
     return Change([&] { return Disk::Cut(file, size); });
   }
   bool Flush(const Fd& file) override {
     return Change([&] {
-      unflushed_data_.erase(file.get());
-      unflushed_entries_.erase(file.get());
+      unflushed_data_.erase(PathOf(file));
+      unflushed_entries_.erase(PathOf(file));
       return true;
     });
   }
@@ -183,14 +185,51 @@ class TestDisk : public translation::Disk {
     return done;
   }
 
-  void LoseData() const {
-    for (const auto& [fd, at] : unflushed_data_) {
-      const std::string zeros(::lseek(fd, 0, SEEK_END) - at, 0);
-      EXPECT_EQ(::pwrite(fd, zeros.data(), zeros.size(), at), std::ssize(zeros));
+  static std::string PathOf(const Fd& file) {
+    return std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(file.get()));
+  }
+
+  void LoseData() {
+    for (const auto& [path, at] : unflushed_data_) {
+      std::string contents = Contents(path);
+      std::fill(contents.begin() + static_cast<std::ptrdiff_t>(at), contents.end(), 0);
+      PutContents(path, contents);
+    }
+    unflushed_data_.clear();
+    unflushed_entries_.clear();
+  }
+
+  // By path: the next run of the program may get the same disk. Where they begin.
+  std::map<std::string, uint64_t> unflushed_data_, unflushed_entries_;
+};
+
+// Nobody can write into the folder as long as this lives, not even root on this thread.
+class ReadOnlyFolder {
+ public:
+  explicit ReadOnlyFolder(const std::filesystem::path& folder) : folder_(folder) {
+    Permit(std::filesystem::perm_options::remove);
+    ::syscall(SYS_capget, &header_, kept_);
+    __user_cap_data_struct fewer[] = {kept_[0], kept_[1]};
+    fewer[0].effective &= ~(1u << CAP_DAC_OVERRIDE);
+    ::syscall(SYS_capset, &header_, fewer);
+  }
+  ~ReadOnlyFolder() {
+    ::syscall(SYS_capset, &header_, kept_);
+    Permit(std::filesystem::perm_options::add);
+  }
+
+ private:
+  void Permit(std::filesystem::perm_options change) const {
+    constexpr auto kWrite = std::filesystem::perms::owner_write;
+    std::filesystem::permissions(folder_, kWrite, change);
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_)) {
+      std::filesystem::permissions(entry, kWrite, change);
     }
   }
 
-  std::map<int, uint64_t> unflushed_data_, unflushed_entries_;  // where they begin
+  const std::filesystem::path folder_;
+  __user_cap_header_struct header_ = {_LINUX_CAPABILITY_VERSION_3, 0};
+  __user_cap_data_struct kept_[2] = {};
 };
 
 }  // namespace qv::test

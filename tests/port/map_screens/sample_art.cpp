@@ -28,7 +28,7 @@ class SampleArtTest : public testing::TestWithParam<std::string> {
       const std::string code = code_page == kCyrillic ? "ru" : "pl";
       const std::string pack = SAMPLE "-packs/" + code + ".qvp";
       std::string error;
-      ASSERT_TRUE(SetGameLanguage({game, code, pack, {pack}, game / "undo"}, &error)) << error;
+      ASSERT_TRUE(SetGameLanguage({game, code, pack, {pack}}, &error)) << error;
     }
     StartLoading();
     ASSERT_TRUE(recomp::test::WaitUntil([] { return GameDataState() == LoadState::kAllRead; }));

@@ -58,7 +58,7 @@ class MenuFixture : public testing::Test, protected TestRepository {
       if (const int code_page = random_map::CodePage(lang); code_page != random_map::kWestern) {
         const std::string code = code_page == random_map::kCyrillic ? "ru" : "pl";
         const std::string pack = SAMPLE "-packs/" + code + ".qvp";
-        ASSERT_TRUE(SetGameLanguage({game, code, pack, {pack}, game / "undo"}, nullptr));
+        ASSERT_TRUE(SetGameLanguage({game, code, pack, {pack}}, nullptr));
       }
     }
     StartLoading();
