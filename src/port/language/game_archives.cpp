@@ -112,12 +112,13 @@ class Target {
     const auto take = [&](const ArchiveEntry& entry) {
       directory_end = entry.end;
       const uint64_t bytes = entry.alias.empty() ? entry.packed : 0;
-      if (bytes > 0) data_end = std::max(data_end, entry.offset + bytes);
+      // What would begin behind the end of the file is not there.
+      if (bytes > 0 && entry.offset < Size()) data_end = std::max(data_end, entry.offset + bytes);
     };
     if (!ReadDirectory(Size(), Reader(), take).empty()) return false;
     // The last entry may lack its trailer, and only known data tells where that is so.
     if (!HasSomeData() || Size() - archive_.size <= kEntryTrailer) directory_end += kEntryTrailer;
-    return std::max(data_end, directory_end) <= archive_.size;
+    return directory_end <= archive_.size && (data_end <= archive_.size || HasOnlyOurData());
   }
 
   // For these two, no entry may point at the data.
@@ -176,6 +177,12 @@ class Target {
       const std::string found = file_.Read(archive_.size + done, piece.size());
       return found == piece || (or_zeros && std::ranges::equal(found, piece, fits));
     });
+  }
+
+  // Then an entry that points behind the English end did so before there was anything.
+  bool HasOnlyOurData() const {
+    const uint64_t left = Size() - archive_.size, known = std::min(left, archive_.appended);
+    return (left == known || left == archive_.left_out + known) && HasData(known, false);
   }
 
   random_map::ReadAt Reader() const {
@@ -252,12 +259,13 @@ struct Undo {
 
   Undo(Pack& pack, const LanguageChange& change) {
     std::vector<std::string> heads;
-    std::string lengths;
+    std::string left_out;
     for (const Archive& archive : pack.archives) {
-      heads.push_back(DataOf(pack, archive.data_at, std::min(archive.appended, kHeadSize)));
-      lengths += std::to_string(archive.appended) + "\n";
+      const uint64_t head = std::min(archive.appended, kHeadSize);
+      heads.push_back(DataOf(pack, archive.data_at, head));
+      left_out += std::to_string(archive.appended - head) + "\n";
     }
-    changes = WriteIndex(pack.archives, heads) + change.code + "\n" + lengths;
+    changes = WriteIndex(pack.archives, heads) + change.code + "\n" + left_out;
     std::error_code ignored;
     const auto written = std::filesystem::last_write_time(pack.path, ignored).time_since_epoch();
     source = pack.path + "\n" + std::to_string(written.count()) + "\n" + change.game_dir + "\n";
@@ -283,6 +291,7 @@ std::optional<std::string> LoadUndo(const std::string& game_dir, Pack* undo) {
   if (ReadUndo(game_dir).empty() || !LoadPack(game_dir + kUndoFile, undo)) return std::nullopt;
   std::string code;
   std::getline(undo->io, code);
+  for (Archive& archive : undo->archives) undo->io >> archive.left_out;
   return code;
 }
 

@@ -32,6 +32,7 @@ struct Archive {
   uint64_t appended = 0;  // bytes of data that go behind its end
   uint64_t data_at = 0;   // where they lie in the pack
   std::vector<Entry> entries;
+  uint64_t left_out = 0;  // further bytes of data that an undo file does not hold
 };
 
 struct File {

@@ -272,6 +272,26 @@ TEST(SetGameLanguage, CutsOffOnlyWhatItKnows) {
   }
 }
 
+// The archive as it came from the store has such an entry.
+TEST(SetGameLanguage, TakesNoRoomForDataThatIsNotThere) {
+  const size_t size = fs::file_size(TEST_PACKS "/game/Data/text.qvr");
+  for (const Known known : {Known::kPacks, Known::kUndoFile}) {
+    for (const size_t place : {size, size + 100, size_t{INT32_MAX}}) {
+      const Player player{{}, known};
+      const std::string path = player.game / "Data/text.qvr";
+      std::string archive = Contents(path);
+      archive.replace(archive.rfind("credits") - 18, 4, recomp::test::Number(place, 4));
+      PutContents(path, archive);
+      for (const std::string release : {"ru", "ru-long", "ru", "en", "ru-mended"}) {
+        EXPECT_EQ(player.Set(release), "") << place;
+        EXPECT_EQ(player.game.Resource("menu"), Contents(TEST_PACKS "/" + release + "/menu"));
+      }
+      EXPECT_EQ(player.Set("en"), "");
+      EXPECT_TRUE(Contents(path).starts_with(archive));
+    }
+  }
+}
+
 TEST(SetGameLanguage, RefusesAPackWithAnyWrongBitInASize) {
   const std::string sound = Contents(PackOf("ru"));
   const Player player;
