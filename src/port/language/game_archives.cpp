@@ -138,6 +138,11 @@ class Target {
     disk_.Flush(file_);
   }
 
+  // Whoever wrote it may have been stopped before.
+  void FlushData() const {
+    if (!disk_.Flush(file_)) throw CannotWrite(archive_);
+  }
+
   void TranslateEntries() const { Switch(archive_.entries, &Entry::tr); }
   void RestoreEntries() const {
     Switch(archive_.entries, &Entry::en);
@@ -342,7 +347,11 @@ class Changer {
     for (const Target& target : targets) target.Check();
     std::vector<Target> without_data;
     for (const Target& target : targets) {
-      if (!target.HasAllData()) without_data.push_back(target);
+      if (target.HasAllData()) {
+        target.FlushData();
+      } else {
+        without_data.push_back(target);
+      }
     }
     for (const Target& target : without_data) target.RestoreEntries();
     for (const Target& target : without_data) target.CheckEnd();

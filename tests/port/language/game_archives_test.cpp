@@ -74,7 +74,8 @@ void ChangeOfLanguage::StopAfterEveryWrite(bool lose_power) const {
       } catch (const Stopped&) {
       }
       ASSERT_TRUE(player.game.Reads({"en", from, to}));
-      player.ExpectToReach(next);
+      disk.stop_after = 0;
+      player.ExpectToReach(next, disk);  // what the last run has not flushed still is not
     }
   }
 }
