@@ -217,6 +217,15 @@ DepthId GpuDevice::CreateDepth(int w, int h, Format fmt) {
           SDL_GetError());
     return 0;
   }
+  // Its memory still holds what was there before.
+  const SDL_GPUDepthStencilTargetInfo zeros{.texture = depth.get(),
+                                            .load_op = SDL_GPU_LOADOP_CLEAR,
+                                            .store_op = SDL_GPU_STOREOP_STORE,
+                                            .stencil_load_op = SDL_GPU_LOADOP_CLEAR,
+                                            .stencil_store_op = SDL_GPU_STOREOP_STORE};
+  SDL_GPUCommandBuffer* commands = Commands();
+  SDL_EndGPURenderPass(SDL_BeginGPURenderPass(commands, nullptr, 0, &zeros));
+  Submit(commands);
   depths_.emplace(next_id_, std::move(depth));
   return next_id_++;
 }

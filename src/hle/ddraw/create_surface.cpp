@@ -109,6 +109,7 @@ Made MakePrimary(Request request) {
   request.caps &= ~(kDDSCAPS_PRIMARYSURFACE | kDDSCAPS_FRONTBUFFER);
   request.caps |= kDDSCAPS_BACKBUFFER;
   st.backbuffer = primary->attached.emplace_back(NewSurface(Kind::BackBuffer, request)).get();
+  BorrowedTarget().Clear(nullptr, gfx::kClearColor, 0xFF000000, 1);
   return primary;
 }
 
@@ -158,8 +159,7 @@ Made MakeTexture(Request request) {
     surface->tex = tex;
     surface->tex_owner = owner;
     surface->level = level;
-    // The device may draw into a part of it, and be asked for the rest.
-    if (surface->IsRenderTexture()) surface->Push(surface->bounds());
+    surface->Push(surface->bounds());  // the device's memory still holds what was there before
     if (chain) surface->attached.push_back(std::move(chain));
     chain = std::move(surface);
   }

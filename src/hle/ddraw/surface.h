@@ -42,8 +42,10 @@ struct Surface : com::Object {
   bool AllocMem();
   Pixels pixels() const { return {GPtr(mem), pitch, fmt}; }
   size_t mem_size() const { return size_t{pitch} * gfx::RowCount(fmt, height); }
+  // Of a pixel, or of the compressed block that holds it.
   uint32_t OffsetOf(uint32_t x, uint32_t y) const {
-    return y * pitch + x * gfx::BitsPerPixel(fmt) / 8;
+    const uint32_t block = gfx::IsCompressed(fmt) ? 4 : 1;
+    return gfx::RowCount(fmt, y / block * block) * pitch + gfx::RowPitch(fmt, x / block * block);
   }
 
   // Lets host code write an area of the memory; Pull also brings it up to date with the device.

@@ -272,6 +272,31 @@ TEST_P(Drawing, ALargeCompressedTextureIsNotReadPastItsEnd) {
   EXPECT_EQ(Unlock(texture), kDD_OK);
 }
 
+TEST_P(Drawing, ALockOfAPartGivesTheAddressOfItsFirstPixelOrBlock) {
+  Start();
+  struct Case {
+    Format format;
+    int x, y;
+    uint32_t offset[3];  // in the levels of 64 x 32, 32 x 16 and 16 x 8 pixels
+  };
+  constexpr Case kCases[] = {{Format::R5G6B5, 12, 4, {4 * 128 + 24, 4 * 64 + 24, 4 * 32 + 24}},
+                             {Format::A8R8G8B8, 13, 7, {7 * 256 + 52, 7 * 128 + 52, 7 * 64 + 52}},
+                             {Format::DXT1, 12, 4, {128 + 24, 64 + 24, 32 + 24}},
+                             {Format::DXT3, 12, 4, {256 + 48, 128 + 48, 64 + 48}},
+                             {Format::DXT5, 15, 7, {256 + 48, 128 + 48, 64 + 48}}};
+  for (const Case& c : kCases) {
+    uint32_t level = Create(Describe(kDDSCAPS_TEXTURE | kDDSCAPS_MIPMAP, 64, 32, c.format));
+    for (const uint32_t offset : c.offset) {
+      SCOPED_TRACE(testing::Message() << uint32_t(c.format) << " at " << offset);
+      const uint32_t whole = Lock(level).lpSurface;
+      Unlock(level);
+      EXPECT_EQ(Lock(level, Rect{c.x, c.y, 16, 8}).lpSurface - whole, offset);
+      Unlock(level);
+      level = Attached(level, kDDSCAPS_MIPMAP);
+    }
+  }
+}
+
 TEST_P(Drawing, SurfacesOutliveTheirWindow) {
   Start();
   Fill(primary, {}, kRed);
@@ -510,6 +535,50 @@ TEST_P(Drawing3d, OnlyATextureWithAlphaIsSeenThrough) {
     D3D("DrawPrimitive", gfx::kTriangleList, kFvf, triangle, 3, 0);
     EXPECT_EQ(seen(texture), red) << "drawn into";
   }
+}
+
+TEST_P(Drawing3d, NewSurfacesHoldNothingOfThoseBefore) {
+  Start(320, 240, 32);
+  CreateDevice();
+  D3D("SetTextureStageState", 0, gfx::tss::kColorOp, gfx::d3d::kOpSelectArg1);
+  const auto drawn = [&](uint32_t texture) {
+    D3D("SetTexture", 0, texture);
+    D3D("DrawPrimitive", gfx::kTriangleList, kFvf, guest.Put(Triangle(0, 0, 0xFFFFFFFF)), 3, 0);
+    return Pixel(back, 1, 1);
+  };
+  for (const Format format : {Format::X8R8G8B8, Format::R5G6B5, Format::DXT5}) {
+    for (const bool again : {false, true}) {
+      const uint32_t texture = Create(Describe(kDDSCAPS_TEXTURE, 256, 256, format));
+      EXPECT_EQ(drawn(texture), 0xFF000000) << uint32_t(format) << again;
+      const Desc locked = Lock(texture);
+      std::fill_n(GPtr(locked.lpSurface), Self(texture).mem_size(), 0xFF);
+      Unlock(texture);
+      EXPECT_EQ(drawn(texture), 0xFFFFFFFF);
+      D3D("SetTexture", 0, 0);
+      On(texture, "Release");
+    }
+  }
+
+  for (const bool again : {false, true}) {
+    const uint32_t zbuffer = Create(Describe(kDDSCAPS_ZBUFFER, 320, 240));
+    On(back, "AddAttachedSurface", zbuffer);
+    D3D("SetRenderTarget", back, 0);
+    D3D("SetRenderState", gfx::rs::kZEnable, 1);
+    Fill(back, {}, 0);
+    D3D("DrawPrimitive", gfx::kTriangleList, kFvf, guest.Put(Triangle(0, 0.5f, ~0u)), 3, 0);
+    EXPECT_EQ(Pixel(back, 1, 1), 0xFF000000) << again;
+    Fill(zbuffer, {}, 0xFFFFFF, kDDBLT_DEPTHFILL);
+    On(back, "DeleteAttachedSurface", 0, zbuffer);
+    On(zbuffer, "Release");
+    D3D("SetRenderTarget", back, 0);
+  }
+
+  Fill(back, {}, 0xFFFFFF);
+  D3D("Release");
+  On(back, "Release");
+  On(primary, "Release");
+  CreateScreen();
+  EXPECT_EQ(Pixel(back, 1, 1), 0xFF000000);
 }
 
 TEST_P(Drawing3d, AllFourDrawsObeyADepthFill) {
