@@ -1,5 +1,7 @@
 #include "gfx/d3d_states.h"
 
+#include <bit>
+
 namespace recomp::gfx {
 
 using namespace d3d;
@@ -15,9 +17,15 @@ void SetDefaultRenderStates(std::span<uint32_t, rs::kCount> render) {
   render[rs::kSrcBlend] = kOne;
   render[rs::kDestBlend] = kZero;
   render[rs::kZFunc] = kLessEqual;
-  render[rs::kAlphaFunc] = kAlways;
+  render[rs::kAlphaFunc] = render[rs::kStencilFunc] = kAlways;
+  render[rs::kStencilFail] = render[rs::kStencilZFail] = render[rs::kStencilPass] = kStencilKeep;
+  render[rs::kStencilMask] = render[rs::kStencilWriteMask] = render[rs::kTextureFactor] = ~0u;
+  render[rs::kFogEnd] = render[rs::kFogDensity] = render[rs::kPointSize] =
+      std::bit_cast<uint32_t>(1.0f);
   render[rs::kDiffuseMaterialSource] = kFromDiffuse;
   render[rs::kSpecularMaterialSource] = kFromSpecular;
+  render[rs::kBlendOp] = kBlendOpAdd;
+  render[rs::kColorWriteEnable] = kWriteAll;
 }
 
 void SetDefaultStageStates(uint32_t stage, std::span<uint32_t> states) {
@@ -26,9 +34,11 @@ void SetDefaultStageStates(uint32_t stage, std::span<uint32_t> states) {
   states[tss::kColorArg1] = states[tss::kAlphaArg1] = kArgTexture;
   states[tss::kColorArg2] = states[tss::kAlphaArg2] = kArgCurrent;
   states[tss::kTexCoordIndex] = stage;
-  states[tss::kAddressU] = states[tss::kAddressV] = kWrap;
+  states[tss::kAddress] = states[tss::kAddressU] = states[tss::kAddressV] = kWrap;
   states[tss::kMagFilter] = states[tss::kMinFilter] = kFilterPoint;
   states[tss::kMipFilter] = kMipNone;
+  states[tss::kMaxAnisotropy] = 1;
+  states[tss::kColorArg0] = states[tss::kAlphaArg0] = states[tss::kResultArg] = kArgCurrent;
 }
 
 }  // namespace recomp::gfx

@@ -127,7 +127,7 @@ enum : uint32_t { kMipNone = 1, kMipPoint, kMipLinear };
 enum : uint32_t { kCoordinateCount = 0xFF, kProjected = 0x100 };  // texture transform flags
 }  // namespace d3d
 
-// Sets the defaults that a game reads back from a new device, in states that are all 0.
+// Sets the defaults of a new device, which are drawn with and read back, in states that are all 0.
 void SetDefaultRenderStates(std::span<uint32_t, rs::kCount> render);
 void SetDefaultStageStates(uint32_t stage, std::span<uint32_t> states);
 

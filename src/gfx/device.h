@@ -116,6 +116,8 @@ class Device {
   virtual void SetLight(uint32_t i, const Light& li) = 0;
   virtual void LightEnable(uint32_t i, bool e) = 0;
   virtual void SetClipPlane(uint32_t i, const float* p) = 0;
+  // Back to Direct3D's defaults. The target stays.
+  virtual void ResetStates() {}
 
   // Without rectangles, the whole target.
   virtual void Clear(uint32_t count, const Rect* rects, uint32_t flags, uint32_t color, float z,

@@ -71,6 +71,7 @@ class GpuDevice final : public Device {
   void SetLight(uint32_t i, const Light& li) override;
   void LightEnable(uint32_t i, bool e) override;
   void SetClipPlane(uint32_t i, const float* p) override;
+  void ResetStates() override;
   void Draw(uint32_t prim, uint32_t fvf, const void* vertices, uint32_t nv, uint32_t stride,
             const uint16_t* indices, uint32_t ni) override;
   Mapped MapDraw(uint32_t nv, uint32_t stride, uint32_t ni) override;

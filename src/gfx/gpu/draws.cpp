@@ -104,6 +104,14 @@ void GpuDevice::SetClipPlane(uint32_t i, const float* p) {
   vs_dirty_ = true;
 }
 
+void GpuDevice::ResetStates() {
+  const Lock lock(mu_);
+  state_ = {};
+  stage_tex_ = {};
+  scissor_ = {};
+  vs_dirty_ = fs_dirty_ = true;
+}
+
 void GpuDevice::BuildUniforms() {
   if (vs_dirty_) vs_cur_ = state_.VertexUniforms();
   if (fs_dirty_) {

@@ -184,21 +184,7 @@ bool TargetFormats::stencil() const {
 
 FixedFunction::FixedFunction() {
   SetDefaultRenderStates(render);
-  render[rs::kBlendOp] = kBlendOpAdd;
-  render[rs::kColorWriteEnable] = kWriteAll;
-  render[rs::kStencilFunc] = kAlways;
-  render[rs::kStencilFail] = render[rs::kStencilZFail] = render[rs::kStencilPass] = kStencilKeep;
-  render[rs::kStencilMask] = render[rs::kStencilWriteMask] = render[rs::kTextureFactor] = ~0u;
-  render[rs::kFogEnd] = render[rs::kFogDensity] = render[rs::kPointSize] =
-      std::bit_cast<uint32_t>(1.0f);
-
-  for (uint32_t index = 0; auto& stage : stages) {
-    SetDefaultStageStates(index++, stage);
-    stage[tss::kAddress] = kWrap;
-    stage[tss::kMaxAnisotropy] = 1;
-    stage[tss::kColorArg0] = stage[tss::kAlphaArg0] = stage[tss::kResultArg] = kArgCurrent;
-  }
-
+  for (uint32_t index = 0; auto& stage : stages) SetDefaultStageStates(index++, stage);
   world.fill(kIdentity);
   tex.fill(kIdentity);
 }

@@ -230,6 +230,7 @@ const Export r_GetLightEnable("IDirect3DDevice7::GetLightEnable", 3, hle_Dev7_Ge
 }  // namespace
 
 void Device::InitDefaults() {
+  Gfx().ResetStates();  // they are still those of the device before
   gfx::SetDefaultRenderStates(rs);
   for (uint32_t stage = 0; stage < kStages; ++stage) gfx::SetDefaultStageStates(stage, tss[stage]);
   // The one default that the drawing device cannot know by itself.

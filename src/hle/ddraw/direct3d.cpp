@@ -71,8 +71,8 @@ uint64_t hle_D3D7_CreateDevice(Ctx& c) {
   device->d3d = Held<Direct3D>(self);
   device->tnl = com::GuidEq(device_id, kIID_IDirect3DTnLHalDevice);
   device->SetTarget(std::move(target));
-  device->SetViewport({0, 0, width, height, 0, 1});
   device->InitDefaults();
+  device->SetViewport({0, 0, width, height, 0, 1});
   Wr32(out, com::Publish(device, DeviceVtable()));
 
   if (!(St().coop_flags & (kDDSCL_FPUSETUP | kDDSCL_FPUPRESERVE))) SetSinglePrecision(c.fpu);
@@ -112,12 +112,6 @@ uint32_t D3D7For(uint32_t ddraw) {
   const auto d3d = std::make_shared<Direct3D>();
   d3d->ddraw = Held<com::Object>(ddraw);
   return com::Publish(d3d, Direct3DVtable());
-}
-
-Device::~Device() {
-  for (uint32_t stage = 0; stage < kStages; ++stage) {
-    if (textures[stage] && St().gfx) St().gfx->SetTexture(stage, 0);
-  }
 }
 
 void Device::SetTarget(Held<Surface> surface) {

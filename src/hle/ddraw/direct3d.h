@@ -24,8 +24,6 @@ uint32_t D3D7For(uint32_t ddraw);
 struct Device : com::Object {
   static constexpr uint32_t kStages = 8;
 
-  ~Device() override;
-
   Held<Direct3D> d3d;
   Held<Surface> target;
   bool tnl = false;  // made as the device that transforms and lights; ours does either way

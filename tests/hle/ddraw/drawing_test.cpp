@@ -537,6 +537,56 @@ TEST_P(Drawing3d, OnlyATextureWithAlphaIsSeenThrough) {
   }
 }
 
+// Whatever the one before was told, and although that one is released only afterwards.
+TEST_P(Drawing3d, ASecondDeviceDrawsAsTheFirstDidAtFirst) {
+  Start(320, 240, 32);
+  struct Lit {
+    float x, y, z, nx = 0, ny = 0, nz = -1;
+    uint32_t diffuse;
+    float u = 0, v = 0;
+  };
+  constexpr uint32_t kLitFvf = gfx::kFvfXyz | gfx::kFvfNormal | gfx::kFvfDiffuse | gfx::kFvfTex1;
+  const uint32_t triangle = guest.Put(std::array<Lit, 3>{
+      {{-1, 1, 0.5f, 0, 0, -1, ~0u}, {1, 1, 0.5f, 0, 0, -1, ~0u}, {-1, -1, 0.5f, 0, 0, -1, ~0u}}});
+  const uint32_t texture = Create(Describe(kDDSCAPS_TEXTURE, 4, 4));
+  Fill(texture, {}, 0x123456);
+  const auto picture = [&] {
+    Fill(back, {}, 0x0000FF);
+    D3D("SetTexture", 1, texture);  // no stage uses it
+    D3D("LightEnable", 0, 1);       // as it is when nobody has set it
+    D3D("DrawPrimitive", gfx::kTriangleList, kLitFvf, triangle, 3, 0);
+    D3D("SetRenderState", gfx::rs::kLighting, 0);
+    D3D("DrawPrimitive", gfx::kTriangleList, kFvf, guest.Put(Triangle(200, 0, 0x8000FF00)), 3, 0);
+    return Read(back);
+  };
+  CreateDevice();
+  const std::vector<uint32_t> first = picture();
+  EXPECT_EQ(first[1], 0xFFFFFFFF) << "lit";
+  EXPECT_EQ(first[201], 0xFF00FF00) << "opaque";
+
+  for (uint32_t state = 0; state < 153; ++state) D3D("SetRenderState", state, 1);
+  for (uint32_t stage = 0; stage < 8; ++stage) {
+    for (uint32_t state = 1; state < 32; ++state) D3D("SetTextureStageState", stage, state, 2);
+    D3D("SetTexture", stage, texture);
+  }
+  const uint32_t other = guest.Alloc(256);
+  for (const uint32_t type : {1, 2, 3, 4, 16, 17}) D3D("SetTransform", type, other);
+  for (const uint32_t light : {0, 3}) D3D("SetLight", light, other), D3D("LightEnable", light, 1);
+  D3D("SetMaterial", guest.Put(gfx::Material{.emissive = {1, 0, 0, 1}}));
+  D3D("SetClipPlane", 0, guest.Put(std::array{0.f, 0.f, 0.f, -1.f}));
+  D3D("SetViewport", guest.Put(gfx::Viewport{5, 5, 9, 9, 0, 0}));
+  D3D("SetRenderTarget", Create(Describe(kDDSCAPS_TEXTURE | kDDSCAPS_3DDEVICE, 16, 16)), 0);
+
+  const uint32_t old = device;
+  CreateDevice();
+  D3D("SetTexture", 0, texture);
+  EXPECT_EQ(Method("IDirect3DDevice7::Release", old), 0u);
+  D3D("DrawPrimitive", gfx::kTriangleList, kFvf, guest.Put(Triangle(0, 0, ~0u)), 3, 0);
+  EXPECT_EQ(Pixel(back, 1, 1), 0xFF123456) << "the new device's texture went with the old one";
+  D3D("SetTexture", 0, 0);
+  EXPECT_TRUE(picture() == first);
+}
+
 TEST_P(Drawing3d, NewSurfacesHoldNothingOfThoseBefore) {
   Start(320, 240, 32);
   CreateDevice();

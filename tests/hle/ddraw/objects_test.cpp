@@ -363,6 +363,7 @@ TEST_F(Objects, ADeviceGivesBackItsState) {
   CreateDevice();
   EXPECT_EQ(Get("GetRenderState", 7), 1u);
   EXPECT_EQ(Get("GetRenderState", 22), 3u);
+  EXPECT_EQ(Get("GetRenderState", 60), 0xFFFFFFFF) << "it is drawn with";
   EXPECT_EQ(Get("GetTextureStageState", 0, 1), 4u);
   EXPECT_EQ(Get("GetTextureStageState", 5, 11), 5u);
   D3D("SetRenderState", 255, 9);
