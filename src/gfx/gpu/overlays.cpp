@@ -8,9 +8,6 @@
 namespace recomp::gfx::gpu {
 namespace {
 
-// Of an output pixel. A picture that ends with the frame may pass the edge by a rounding error.
-constexpr float kEdgeSlack = 1.f / 64;
-
 bool Holds(const std::vector<uint32_t>& pixels, int w, int h) {
   return w > 0 && h > 0 && pixels.size() >= static_cast<size_t>(w) * h;
 }
@@ -41,6 +38,12 @@ SDL_GPUViewport OnOutput(const Vec4& rect, const Rect& frame, const RectF& whole
   const float ky = (whole.b - whole.t) / static_cast<float>(frame.bottom);
   const auto [x, y, w, h] = rect;
   return {x * kx + whole.l, y * ky + whole.t, w * kx, h * ky, 0, 1};
+}
+
+// A GPU takes no viewport that reaches far beyond its target, as a zoomed picture's may.
+SDL_GPUViewport Intersection(const SDL_GPUViewport& a, const SDL_GPUViewport& b) {
+  const float x = std::max(a.x, b.x), y = std::max(a.y, b.y);
+  return {x, y, std::min(a.x + a.w, b.x + b.w) - x, std::min(a.y + a.h, b.y + b.h) - y, 0, 1};
 }
 
 }  // namespace
@@ -118,16 +121,14 @@ void GpuDevice::DrawPicture(const Canvas& canvas, present_state::PictureSlot slo
     if (!picture.shown || !ours.image) return;
     rect = {static_cast<float>(picture.x), static_cast<float>(picture.y), ours.w, ours.h};
   }
-  const SDL_GPUViewport where = OnOutput(rect, front_.Bounds(), zoomed);
-  const SDL_GPUViewport output = ViewportOf(canvas.bounds);
-  if (where.x < 0 || where.y < 0 || where.x + where.w > output.w + kEdgeSlack ||
-      where.y + where.h > output.h + kEdgeSlack) {
-    return;
-  }
+  const SDL_GPUViewport place = OnOutput(rect, front_.Bounds(), zoomed);
+  const SDL_GPUViewport seen = Intersection(place, ViewportOf(canvas.bounds));
+  if (seen.w <= 0 || seen.h <= 0) return;
 
   const bool smooth = slot != present_state::kCursor;
   SDL_GPURenderPass* render = BeginPass(canvas, SDL_GPU_LOADOP_LOAD);
-  DrawPass(canvas, render, Pass::Picture, *Find(ours.image), where, {.premultiplied = smooth},
+  DrawPass(canvas, render, Pass::Picture, *Find(ours.image), seen,
+           {.premultiplied = smooth, .rect = {place.x, place.y, place.w, place.h}},
            smooth ? kLinearSampler : kNearestSampler);
   SDL_EndGPURenderPass(render);
 }

@@ -73,7 +73,7 @@ struct PresentParams {
   float dst_w, dst_h;
   float sharpness;
   uint32_t premultiplied;
-  Vec4 rect;  // x, y, width, height: the part of the frame in view, or an overlay's place in it
+  Vec4 rect;  // x, y, width, height, as present.glsl says
 };
 
 static_assert(sizeof(GpuLight) == 112 && sizeof(PresentParams) == 48);

@@ -191,21 +191,50 @@ TEST_F(GpuScreen, PicturesAreCutOutAndStackedBadgeNoticeCursor) {
   paint({4, 4, 20, 12}, kGreen), paint({6, 6, 10, 10}, kBlue), paint({8, 6, 10, 8}, kRed);
   EXPECT_TRUE(Shows({0, 0, 40, 40}, expected));
 
-  // Zoomed, the badge would cross the left edge.
+  // Zoomed, the badge crosses the left edge.
   SetView({0.125f, 0, 0.5f, 0.5f});
   SetPresentCursorPos(3, 3, false);
   device().PresentFront();
-  paint({0, 0, 40, 40}, kBlack), paint({2, 12, 10, 20}, kBlue);
+  paint({0, 0, 40, 40}, kBlack), paint({0, 8, 30, 24}, kGreen), paint({2, 12, 10, 20}, kBlue);
   EXPECT_TRUE(Shows({0, 0, 40, 40}, expected));
 }
 
-// In single precision 21 * (44 / 21) is more than 44.
-TEST_F(GpuScreen, APictureAsLargeAsTheFrameIsDrawn) {
-  Start(21, 21, 44, 44);
-  const Pixels badge(21 * 21, kGreen);
-  SetPresentBadge(badge.data(), 21, 21), SetPresentBadgePos(0, 0, true);
-  device().PresentFront();
-  EXPECT_TRUE(Shows({0, 0, 44, 44}, kGreen));
+// Across all edges, and at scales at which its pixels end within those of the screen.
+TEST_F(GpuScreen, AtTheEdgeAPictureLooksAsItDoesElsewhere) {
+  Start(64, 64, 90, 90);
+  constexpr Rect kScreen{0, 0, 90, 90};
+  const Pixels black(90 * 90, kBlack);
+  Pixels picture = Noise(24 * 24, 3);
+  for (uint32_t& pixel : picture) pixel = pixel % 7 ? pixel | kBlack : 0;
+  SetPresentCursor(picture.data(), 24, 24);
+  SetPresentBadgeDense(picture.data(), 24, 24, 1.5f);
+  SetPresentNoticeDense(picture.data(), 24, 24, 0.75f);
+  for (const auto place : {SetPresentCursorPos, SetPresentBadgePos, SetPresentNoticePos}) {
+    for (const float zoom : {1.f, 0.5f}) {
+      SetView({0.25f, 0.25f, zoom, zoom});
+      const auto show = [&](int x, int y) {
+        place(x, y, true);
+        device().PresentFront();
+      };
+      Pixels whole;
+      show(16, 16);
+      ASSERT_TRUE(WaitUntil([&] { return (whole = Screen(kScreen)) != black; }));
+      const int step = int(32 * zoom);  // 45 pixels of the screen
+      for (int i = 0; i < 9; ++i) {
+        const int right = i % 3 - 1, down = i / 3 - 1;
+        Pixels expected = black;
+        for (int y = std::max(45 * down, 0); y < std::min(90 + 45 * down, 90); ++y) {
+          for (int x = std::max(45 * right, 0); x < std::min(90 + 45 * right, 90); ++x)
+            expected[90 * y + x] = whole[90 * (y - 45 * down) + x - 45 * right];
+        }
+        show(16 + step * right, 16 + step * down);
+        ASSERT_TRUE(Shows(kScreen, expected)) << right << ", " << down << " at " << zoom;
+      }
+      place(0, 0, false);
+      device().PresentFront();
+      ASSERT_TRUE(Shows(kScreen, kBlack));
+    }
+  }
 }
 
 TEST_F(GpuScreen, RequestsAndTheKeyChangeTheFilter) {

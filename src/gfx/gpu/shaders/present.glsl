@@ -8,7 +8,8 @@ layout(std140, set = 3, binding = 0) uniform Params {
   vec2 dst;          // the viewport's size
   float sharpness;
   bool premultiplied;
-  vec4 rect;  // the part of the frame that is in view, or an overlay's place in it
+  vec4 rect;  // the part of the frame that is in view, an overlay's place in it, or a picture's place
+              // in the output
 };
 
 layout(location = 0) in vec2 uv;
