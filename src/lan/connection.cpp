@@ -44,7 +44,8 @@ size_t FrameReader::NextSize() const {
 Connection::Connection(platform::Socket socket) : socket_(std::move(socket)) {
   socket_.SetNonBlocking(true);
   socket_.SendWithoutDelay();
-  socket_.KeepAlive(std::chrono::seconds(g_settings.silence_s));
+  socket_.KeepAlive(std::chrono::seconds(g_settings.silence_s),
+                    std::chrono::seconds(g_settings.longest_pause_s));
 }
 
 void Connection::send_frame(FrameType type, ByteView payload, int source) {

@@ -66,8 +66,12 @@ struct net_settings {
   uint16_t discovery_port = 47624;  // the same in every build; only tests choose another
   // Any address beyond the default route. Nothing is ever sent to it.
   platform::SocketAddress route_probe{.ip = {198, 51, 100, 1}, .port = 53};
-  // After how long without a sign of life a machine is taken to be gone.
-  uint32_t silence_s = 60;
+  // After how long without a sign of life a machine is taken to be gone. TCP doubles the pauses
+  // between its attempts: after a cut of a minute the next one may come only at 102 seconds.
+  uint32_t silence_s = 130;
+  // The longest of those pauses, where the system lets us choose. What a machine cannot even send,
+  // because its own link is down, it tries 15 times only: these too have to last for a minute.
+  uint32_t longest_pause_s = 8;
   // How long the host lets a joiner that sends much wait for those that read slowly.
   uint32_t slow_reader_ms = 10'000;
 };

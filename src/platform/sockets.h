@@ -99,7 +99,9 @@ class Socket {
   void SendWithoutDelay();
   // The connection fails about this long after the other machine has vanished without a word. It
   // also fails when the other end reads nothing for that long and was sent more than PeerRoom().
-  void KeepAlive(std::chrono::seconds limit);
+  // What waits for its receipt is sent again after ever longer pauses; `longest_pause` bounds them
+  // where the system can.
+  void KeepAlive(std::chrono::seconds limit, std::chrono::seconds longest_pause);
 
   SocketError Bind(const SocketAddress& address);
   SocketError Listen(int backlog);

@@ -154,6 +154,26 @@ def vanishing_machines():
     same({witness.read() for _ in links}, {(PLAYER_GONE, u32(link_id)) for _, link_id in links})
 
 
+def cut_off_player():
+    player, player_id = join(b"Player")
+    witness, own_id = join(b"Witness")
+    same(player.read()[0], PLAYER_NEW)
+    vanish(player)
+    witness.send(data(own_id, 256, b"cut off"))
+    cut = 3.7
+    time.sleep(cut)
+    detach_filter, longest_pause = 27, 44
+    player.sock.setsockopt(socket.SOL_SOCKET, detach_filter, 0)
+    start = time.monotonic()
+    player.expect(data(256, player_id, b"meanwhile"))
+    waited = time.monotonic() - start
+    try:
+        player.sock.getsockopt(socket.IPPROTO_TCP, longest_pause)
+        assert waited < 2, f"{waited} s"
+    except OSError:  # with an older kernel each pause is as long as all before
+        assert waited < 1.5 * cut, f"{waited} s"
+
+
 def late_listener():
     link, own_id = join(b"Listener")
     link.send(data(own_id, 256, b"end it"))

@@ -158,6 +158,29 @@ TEST_F(Transport, MachineThatVanishesIsNoticedWhateverWaitsForIt) {
   EXPECT_TRUE(others.Succeeds(net_poll));
 }
 
+TEST_F(Transport, LinkThatIsBackAfterAMinuteIsTriedAgainInTime) {
+  constexpr uint32_t kSystemsLongestPause = 120;
+  for (const uint32_t longest : {g_settings.longest_pause_s, kSystemsLongestPause}) {
+    double seconds = 0;
+    int attempts = 0;
+    for (double pause = 0.2; seconds <= 60; pause *= 2, ++attempts) {
+      seconds += std::min<double>(pause, longest);
+    }
+    EXPECT_LT(seconds, g_settings.silence_s);
+    EXPECT_LE(attempts, 15) << "of a machine whose own link is down";
+  }
+  EXPECT_LE(g_settings.silence_s, 130u) << "a dead machine is noticed within about two minutes";
+}
+
+TEST_F(Transport, WhatWasSaidDuringACutArrivesSoonAfterIt) {
+  g_settings.longest_pause_s = 1;
+  Host();
+  OtherSide others("cut_off_player");
+  ASSERT_TRUE(PollUntil("258>256 cut off"));
+  net_send(256, 257, Data("meanwhile"));
+  EXPECT_TRUE(others.Succeeds(net_poll));
+}
+
 TEST_F(Transport, WhatWasSentBeforeTheEndStillArrives) {
   Host();
   OtherSide others("late_listener");

@@ -24,6 +24,8 @@ using enum SocketError;
 
 static_assert(Socket::kStream == SOCK_STREAM && Socket::kDatagram == SOCK_DGRAM);
 
+constexpr int kTcpRtoMaxMs = 44;  // Linux 6.15 and later; the headers may be older
+
 constexpr std::pair<int, SocketError> kErrors[] = {
     {0, kNone},
     {EAGAIN, kWsaEWouldBlock},
@@ -117,6 +119,10 @@ void SetOption(int fd, int level, int option, int value = 1) {
   ::setsockopt(fd, level, option, &value, sizeof value);
 }
 
+int Milliseconds(std::chrono::milliseconds time) {
+  return static_cast<int>(time.count());
+}
+
 }  // namespace
 
 std::string SocketAddress::ip_text() const {
@@ -186,15 +192,15 @@ void Socket::SendWithoutDelay() {
   SetOption(fd_, IPPROTO_TCP, TCP_NODELAY);
 }
 
-void Socket::KeepAlive(std::chrono::seconds limit) {
+void Socket::KeepAlive(std::chrono::seconds limit, std::chrono::seconds longest_pause) {
   // A probe each second. A peer that was full tells of its new room only once; when that gets lost,
   // the answer to the next probe says it.
   SetOption(fd_, IPPROTO_TCP, TCP_KEEPIDLE, 1);
   SetOption(fd_, IPPROTO_TCP, TCP_KEEPINTVL, 1);
   SetOption(fd_, SOL_SOCKET, SO_KEEPALIVE);
   // How long probes, and data that waits for its receipt, may stay without any answer.
-  SetOption(fd_, IPPROTO_TCP, TCP_USER_TIMEOUT,
-            static_cast<int>(std::chrono::milliseconds(limit).count()));
+  SetOption(fd_, IPPROTO_TCP, TCP_USER_TIMEOUT, Milliseconds(limit));
+  SetOption(fd_, IPPROTO_TCP, kTcpRtoMaxMs, Milliseconds(longest_pause));
 }
 
 SocketError Socket::Bind(const SocketAddress& address) {
