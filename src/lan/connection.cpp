@@ -14,6 +14,7 @@ namespace {
 using platform::SocketError;
 
 constexpr size_t kPieceSize = 64 << 10;
+constexpr int kMostUnread = 100;  // in pieces
 constexpr uint64_t kPausesPerWait = 20;  // a reader may first take nothing for that part of it
 
 }  // namespace
@@ -49,7 +50,7 @@ Connection::Connection(platform::Socket socket) : socket_(std::move(socket)) {
 }
 
 void Connection::send_frame(FrameType type, ByteView payload, int source) {
-  if (failed()) return;
+  if (failed() || mute_) return;
   if (!HasRoomFor(payload)) return Fail();
   try {
     Queue(type, payload);
@@ -122,7 +123,10 @@ void Connection::SendQueue() {
     const ByteView rest = ByteView(out_.front()).subspan(out_offset_);
     const platform::Transfer sent = socket_.Send(rest.first(std::min(rest.size(), peer_room_)));
     if (sent.error == SocketError::kWsaEWouldBlock) return;
-    if (sent.size == 0) return Fail();
+    if (sent.size == 0) {
+      mute_ = true;
+      return out_.clear();
+    }
     peer_room_ -= sent.size;
     out_size_ -= sent.size;
     out_offset_ += sent.size;
@@ -136,6 +140,9 @@ void Connection::SendQueue() {
 void Connection::HandOver() {
   peer_room_ = SIZE_MAX;
   flush_output();
+  // With anything left unread, the system would drop what it has been given.
+  Bytes unread(kPieceSize);
+  for (int i = 0; i < kMostUnread && socket_.Receive(unread).size > 0; ++i) continue;
 }
 
 bool Connection::Receive() {
@@ -143,7 +150,7 @@ bool Connection::Receive() {
   const platform::Transfer received = socket_.Receive(buffer);
   if (received.size > 0) {
     in.Add(ByteView(buffer).first(received.size));
-  } else if (received.error != SocketError::kWsaEWouldBlock) {
+  } else if (received.error != SocketError::kWsaEWouldBlock || mute_) {
     Fail();
   }
   return received.size > 0;

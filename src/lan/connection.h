@@ -66,7 +66,8 @@ class Connection {
   bool Receive();
   FrameReader in;
 
-  // Whoever polls drops a failed connection. Until then it swallows what is sent to it.
+  // Whoever polls drops a failed connection. Until then it swallows what is sent to it. One that
+  // can only send no more does that too, but fails when all that has arrived is read.
   bool failed() const { return failed_ || in.broken(); }
   void Fail();
 
@@ -82,6 +83,7 @@ class Connection {
   size_t out_offset_ = 0;  // what is sent of the first piece
   size_t out_size_ = 0;    // what is not sent yet
   size_t peer_room_ = 0;   // what the other machine surely has room for
+  bool mute_ = false;
   bool failed_ = false;
 
   // Since the queue was last empty.

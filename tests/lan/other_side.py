@@ -174,9 +174,19 @@ def cut_off_player():
         assert waited < 1.5 * cut, f"{waited} s"
 
 
+def player_with_last_words():
+    link, own_id = join(b"Parting")
+    link.send(data(own_id, 256, b"listening"))
+    link.sock.recv(1, socket.MSG_PEEK)
+    link.send(data(own_id, 256, b"last words"))
+    link.close()
+
+
 def late_listener():
     link, own_id = join(b"Listener")
     link.send(data(own_id, 256, b"end it"))
+    time.sleep(0.1)
+    link.send(data(own_id, 256, b"chat"))
     time.sleep(0.5)
     link.expect(data(256, own_id, bytes(500_000)))
     link.expect_end()

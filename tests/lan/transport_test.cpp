@@ -16,6 +16,7 @@ namespace recomp::lan {
 namespace {
 
 using test::OtherSide;
+using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::internal::CaptureStderr;
@@ -181,10 +182,22 @@ TEST_F(Transport, WhatWasSaidDuringACutArrivesSoonAfterIt) {
   EXPECT_TRUE(others.Succeeds(net_poll));
 }
 
+TEST_F(Transport, LastWordsAreHeardAlsoWhenOthersTalk) {
+  Host();
+  OtherSide others("player_with_last_words");
+  ASSERT_TRUE(PollUntil("257>256 listening"));
+  net_send(256, 257, Data("chat"));
+  ASSERT_EQ(others.Wait(), 0);
+  for (int i = 0; i < 3; ++i) net_send(256, 257, Data("more chat"));
+  ASSERT_TRUE(PollUntil("gone 257 Partin"));
+  EXPECT_THAT(g_heard, Contains("257>256 last words"));
+}
+
 TEST_F(Transport, WhatWasSentBeforeTheEndStillArrives) {
   Host();
   OtherSide others("late_listener");
   ASSERT_TRUE(PollUntil("257>256 end it"));
+  net_sleep(200);  // while it goes on talking
   net_send(256, 257, Bytes(500'000));
   net_close();
   EXPECT_EQ(others.Wait(), 0);
