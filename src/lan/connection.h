@@ -58,6 +58,8 @@ class Connection {
   // the queue is empty. The better reasons come last.
   enum class Lag { kNone, kForTooLong, kStandsStill, kReads };
   Lag LagBehind(int source, size_t size);
+  // Its place belongs to another machine now.
+  void ForgetSource(int source) { backlog_.bytes_from[source] = 0; }
   // Asked of the source, with the best reason that it has. All readers that stand still, or nearly
   // so, get one wait together; after that it waits only for those that will soon have caught up.
   bool WaitsFor(Lag lag);

@@ -23,7 +23,7 @@ using platform::SocketError;
 
 constexpr uint32_t kPatienceMs = 3000;
 constexpr uint32_t kWaitStepMs = 5;
-constexpr int kBacklog = 8;
+constexpr int kBacklog = 2 * kMaxConnections;  // all may join while the host's game loads
 
 // One poll does only so much for one peer, or a peer that never pauses would stop the game. The
 // rest waits in the system's buffers for the next poll.
@@ -72,6 +72,9 @@ void AcceptNewcomers() {
     Socket socket = g_net.listener.Accept();
     if (!socket) return;
     if (const std::optional<int> conn = SlotForNewcomer()) {
+      for (auto& other : g_net.conns) {
+        if (other) other->ForgetSource(*conn);
+      }
       g_net.accepted_ms[*conn] = net_ms();
       Welcome(g_net.conns[*conn].emplace(std::move(socket)));
     }

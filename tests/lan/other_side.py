@@ -182,6 +182,27 @@ def player_with_last_words():
     link.close()
 
 
+def debtor_and_successor():
+    reader, reader_id = join(b"Reader")
+    debtor, debtor_id = join(b"Debtor")
+    witness, _ = join(b"Witness")
+    same(debtor.read()[0], PLAYER_NEW)
+    debtor.send(data(debtor_id, reader_id, bytes(3 << 20)))
+    debtor.close()
+    witness.expect(frame(PLAYER_GONE, u32(debtor_id)))
+    join(b"Successor")
+    same([reader.read()[0] for _ in range(5)], [PLAYER_NEW, PLAYER_NEW, DATA, PLAYER_GONE, PLAYER_NEW])
+
+
+def sixteen_at_once():
+    session, host = find()
+    first, own_id = join(b"First")
+    first.send(data(own_id, 256, b"now"))
+    time.sleep(0.2)
+    waiting = [socket.create_connection((host, session.port), timeout=0.5) for _ in range(16)]
+    same(len(waiting), 16)
+
+
 def late_listener():
     link, own_id = join(b"Listener")
     link.send(data(own_id, 256, b"end it"))

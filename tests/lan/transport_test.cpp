@@ -239,6 +239,19 @@ TEST_F(Transport, SenderWaitsOnceForAllThatStall) {
   }
 }
 
+TEST_F(Transport, NewcomerTakesOverNoDebt) {
+  g_settings.slow_reader_ms = UINT32_MAX;
+  Host();
+  EXPECT_TRUE(OtherSide("debtor_and_successor").Succeeds(net_poll));
+}
+
+TEST_F(Transport, FullHouseJoinsAtOnceWhileTheHostIsBusy) {
+  Host();
+  OtherSide others("sixteen_at_once");
+  ASSERT_TRUE(PollUntil("257>256 now"));
+  EXPECT_EQ(others.Wait(), 0);
+}
+
 TEST_F(Transport, QueryIsAnsweredInThePollThatFindsItBehindRubbish) {
   Host();
   platform::Socket asker;
