@@ -171,7 +171,10 @@ const Export r_socket("socket", "#23", 3, ws_socket);
 
 uint64_t ws_closesocket(Ctx& c) {
   const uint32_t handle = Arg32(c, 0);
-  return SocketOf(handle) && CloseHandleValue(handle) ? 0 : FailWith(kWsaENotSock);
+  const auto object = SocketOf(handle);
+  if (!object || !CloseHandleValue(handle)) return FailWith(kWsaENotSock);
+  object->socket.WakeReceivers();
+  return 0;
 }
 const Export r_closesocket("closesocket", "#3", 1, ws_closesocket);
 
@@ -217,7 +220,8 @@ uint64_t ws_sendto(Ctx& c) {
 const Export r_sendto("sendto", "#20", 6, ws_sendto);
 
 uint64_t ws_recvfrom(Ctx& c) {
-  const auto object = SocketOf(Arg32(c, 0));
+  const uint32_t handle = Arg32(c, 0);
+  const auto object = SocketOf(handle);
   const gaddr buffer = Arg(c, 1);
   const auto length = static_cast<int32_t>(Arg32(c, 2));
   const uint32_t flags = Arg32(c, 3);
@@ -227,6 +231,7 @@ uint64_t ws_recvfrom(Ctx& c) {
   if (length < 0) return FailWith(kWsaEInval);
   std::vector<uint8_t> bytes(std::min(length, kLargestDatagram));
   const platform::Transfer received = object->socket.Receive(bytes, FlagsOf(flags));
+  if (!SocketOf(handle)) return FailWith(kWsaEIntr);  // closed meanwhile
   // Of a datagram that is too long the guest still gets what fits, and the sender.
   if (Failed(received.error) && received.error != kWsaEMsgSize) return FailWith(received.error);
   std::copy_n(bytes.begin(), received.size, GPtr(buffer));

@@ -17,6 +17,7 @@ namespace recomp::platform {
 // Numbered as Winsock numbers them, on every host: the game and the log get these values.
 enum class SocketError : uint32_t {
   kNone = 0,
+  kWsaEIntr = 10004,
   kWsaEAcces = 10013,
   kWsaEInval = 10022,
   kWsaEWouldBlock = 10035,
@@ -117,6 +118,8 @@ class Socket {
   // A datagram that is longer than the buffer fills it, and fails with kWsaEMsgSize.
   Transfer Receive(std::span<uint8_t> buffer, TransferFlags flags = {});
   SocketError BytesReadable(uint32_t& count) const;
+  // Ends the waits of other threads in Receive, for good.
+  void WakeReceivers();
   // What the other end of a stream still has room for, beside all that it has been sent.
   size_t PeerRoom() const;
 

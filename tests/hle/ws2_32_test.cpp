@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <thread>
 #include <utility>
@@ -175,6 +177,23 @@ TEST_F(Winsock, FailsWithWinsocksCodes) {
   EXPECT_EQ(Error("closesocket", Kernel("CreateEventA", 0, 0, 0, 0)), 10038u);
   EXPECT_EQ(Ws("closesocket", a), 0u);
   EXPECT_EQ(Error("closesocket", a), 10038u);
+}
+
+TEST_F(Winsock, ClosingASocketEndsTheWaitForADatagram) {
+  const uint32_t socket = Sockets().a;
+  std::atomic<bool> waits = false;
+  std::atomic<uint32_t> error = 0;
+  const gaddr receive = Function(1, [&](Ctx&) {
+    waits = true;
+    error = Error("recvfrom", socket, buffer_, 9, 0, 0, 0);
+    return 0;
+  });
+  const uint32_t thread = Kernel("CreateThread", 0, 0, receive, 0, 0, 0);
+  EXPECT_TRUE(test::WaitUntil([&] { return waits.load(); }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_EQ(Ws("closesocket", socket), 0u);
+  ASSERT_EQ(Kernel("WaitForSingleObject", thread, 10'000), 0u);
+  EXPECT_EQ(error, 10004u);
 }
 
 TEST_F(Winsock, ConvertsNumbersAndAddresses) {

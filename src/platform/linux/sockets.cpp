@@ -269,6 +269,10 @@ Transfer Socket::Receive(std::span<uint8_t> buffer, TransferFlags flags) {
           FromHost(sender.any)};
 }
 
+void Socket::WakeReceivers() {
+  ::shutdown(fd_, SHUT_RDWR);  // of a datagram socket without a peer too, although that then fails
+}
+
 size_t Socket::PeerRoom() const {
   // In this order: what arrives in between then only makes the answer too small.
   int under_way = 0;
