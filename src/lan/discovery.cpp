@@ -1,8 +1,11 @@
 // Both sides of the search for sessions, and this machine's own address.
+#include <chrono>
 #include <cstdio>
+#include <future>
 #include <utility>
 
 #include "lan/state.h"
+#include "platform/host_thread.h"
 
 namespace recomp::lan {
 namespace {
@@ -15,12 +18,27 @@ constexpr size_t kMaxFound = 16;
 constexpr int kDatagramsPerPoll = 64;  // so that a flood does not stop the game
 constexpr size_t kLargestDatagram = 4096;
 
+using Lookup = std::shared_future<std::optional<SocketAddress>>;
+
 struct Search {
   Socket disc;
   std::string extra_host;
+  Lookup lookup;  // of that name
+  bool asked = true;
   std::vector<FoundSession> found;
 };
 Search g_search;
+
+// On a thread of its own: a name server that does not answer is given many seconds.
+Lookup LookUp(const std::string& name) {
+  constexpr size_t kStackSize = 1 << 20;
+  const auto task = std::make_shared<std::packaged_task<std::optional<SocketAddress>()>>(
+      [name] { return platform::ResolveIpv4(name); });
+  Lookup lookup = task->get_future().share();
+  const auto run = [task] { (*task)(); };
+  if (!platform::StartDetachedThread(kStackSize, run)) run();
+  return lookup;
+}
 
 // Hands over the datagrams that wait. Those of a wrong size are passed over, or a few of them would
 // keep the others waiting for as many polls.
@@ -37,7 +55,7 @@ void ReadDatagrams(Socket& socket, size_t least_size, Handle handle) {
 
 std::vector<SocketAddress> QueryTargets() {
   if (!g_search.extra_host.empty()) {
-    const auto host = platform::ResolveIpv4(g_search.extra_host);
+    const auto& host = g_search.lookup.get();
     return host ? std::vector{*host} : std::vector<SocketAddress>{};
   }
   // The general broadcast takes the default route, which a LAN of its own may not have.
@@ -45,6 +63,16 @@ std::vector<SocketAddress> QueryTargets() {
   targets.push_back(platform::kBroadcast);
   targets.push_back(platform::kLoopback);
   return targets;
+}
+
+// Again as soon as the host's address is known, when it is not yet.
+void SendQueries() {
+  g_search.asked = !net_enum_resolves();
+  if (!g_search.asked) return;
+  for (SocketAddress target : QueryTargets()) {
+    target.port = g_settings.discovery_port;
+    g_search.disc.Send(kQueryTag, target);
+  }
 }
 
 FoundSession* Cached(const Guid& instance) {
@@ -85,7 +113,14 @@ void AnswerQueries() {
 }
 
 void net_enum_start(std::optional<std::string_view> extra_host, bool forget) {
-  if (extra_host) g_search.extra_host = CutName(*extra_host);
+  if (extra_host) {
+    const std::string name = CutName(*extra_host);
+    // Each search asks anew, unless the last one's question is still open.
+    if (name != g_search.extra_host || !net_enum_resolves()) {
+      g_search.lookup = name.empty() ? Lookup() : LookUp(name);
+    }
+    g_search.extra_host = name;
+  }
   if (forget) g_search.found.clear();
   Socket& disc = g_search.disc;
   if (!disc) {
@@ -93,13 +128,16 @@ void net_enum_start(std::optional<std::string_view> extra_host, bool forget) {
     disc.AllowBroadcast();
     disc.SetNonBlocking(true);
   }
-  for (SocketAddress target : QueryTargets()) {
-    target.port = g_settings.discovery_port;
-    disc.Send(kQueryTag, target);
-  }
+  SendQueries();
+}
+
+bool net_enum_resolves() {
+  const Lookup& lookup = g_search.lookup;
+  return lookup.valid() && lookup.wait_for(std::chrono::seconds(0)) != std::future_status::ready;
 }
 
 void net_enum_poll() {
+  if (!g_search.asked) SendQueries();
   constexpr size_t kAnswerSize = sizeof kAnswerTag + kSessionRecordSize;
   ReadDatagrams(g_search.disc, kAnswerSize, [](Reader answer, SocketAddress host) {
     if (!answer.Tag(kAnswerTag)) return;

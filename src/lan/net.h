@@ -1,8 +1,9 @@
 // LAN sessions: found by UDP broadcast, played over TCP in a star. Each joiner has one connection,
 // to the host, which hands out the player ids and passes on what joiners send to each other.
 //
-// There is no thread and no lock here. All work happens inside these calls, and so do the events.
-// Only net_join and net_create_player wait, each time for 3 seconds at most.
+// There is no lock here, and no thread but for the look-up of a host's name. All work happens
+// inside these calls, and so do the events. Only net_join and net_create_player wait, each time for
+// 3 seconds at most.
 #pragma once
 
 #include <array>
@@ -82,6 +83,7 @@ inline constinit net_settings g_settings;
 void net_enum_start(std::optional<std::string_view> extra_host, bool forget);
 void net_enum_poll();
 void net_enum_stop();
+bool net_enum_resolves();  // the host's name is still being looked up, and no query has gone out
 std::vector<net_session> net_sessions();
 std::optional<platform::SocketAddress> net_session_host(const Guid& instance);
 

@@ -1,8 +1,11 @@
 // The transport against a second implementation, in both roles and on real sockets.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 
 #include <algorithm>
+#include <fstream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -11,6 +14,7 @@
 #include "lan/net.h"
 #include "lan/other_side.h"
 #include "private_lan.h"
+#include "temp_folder.h"
 
 namespace recomp::lan {
 namespace {
@@ -324,6 +328,25 @@ TEST_F(Transport, JoinerFollowsItsHost) {
                           "new 258 Bob", "set 257 Anna", "gone 257 Anna", "session", "lost"));
   EXPECT_FALSE(net_is_open());
   EXPECT_EQ(net_player_count(), 2u);
+}
+
+TEST_F(Transport, SearchGoesOnWhileANameServerIsSlow) {
+  // This test's own view of the file that names the server.
+  const test::TempFolder folder;
+  std::ofstream(folder / "resolv.conf") << "nameserver 127.0.0.53\n";
+  ASSERT_EQ(::unshare(CLONE_NEWNS), 0);
+  ASSERT_EQ(::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+  ASSERT_EQ(
+      ::mount((folder / "resolv.conf").c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr), 0);
+  const OtherSide host("host_with_a_slow_name_server");
+  Find();
+  net_enum_stop();
+  const uint64_t start = net_ms();
+  net_enum_start("there.test", true);
+  EXPECT_TRUE(net_enum_resolves());
+  EXPECT_LT(net_ms() - start, 1000u);
+  EXPECT_TRUE(test::WaitUntil([] { return net_enum_poll(), !net_sessions().empty(); }));
+  EXPECT_GT(net_ms() - start, 1000u) << "the answer comes later than that";
 }
 
 TEST_F(Transport, CacheHoldsSixteenSessionsAndTheLatestAnswerOfEach) {
