@@ -425,6 +425,15 @@ def game_unwanted_joiner():
     link.expect(frame(PLAYER_ID, u32(257)), frame(PLAYER_GONE, u32(257)))
 
 
+def game_joiner_that_says_goodbye():
+    link = connect()
+    same(link.read()[0], WELCOME)
+    link.create(b"Eve")
+    link.expect(data(256, 257, b"hello"))
+    link.send(data(257, 256, b"bye"))
+    link.close()
+
+
 def game_passer_by():
     link = connect()
     same(link.read()[0], WELCOME)

@@ -58,9 +58,8 @@ bool QueueHasRoom() {
   return Peer().queue_bytes < Peer().queue_limit;
 }
 
-uint32_t ContextOf(uint32_t id, uint32_t when_gone = 0) {
-  const net_player* const player = lan::net_player_by_id(id);
-  return player ? player->context : when_gone;
+bool EndsOperation(MessageType type) {
+  return type == kAsyncComplete || type == kConnectComplete || type == kSendComplete;
 }
 
 void StoreContext(uint32_t id, uint32_t context) {
@@ -74,6 +73,13 @@ void TurnDown(uint32_t id, uint32_t result) {
   Peer().answers[id] = std::nullopt;
 }
 
+// What the game has attached to the message's player. Nothing when it has turned that down.
+std::optional<uint32_t> ContextFor(const dmsg& message) {
+  const auto& answers = Peer().answers;
+  const auto found = answers.find(message.subject);
+  return found == answers.end() ? std::optional(message.context) : found->second;
+}
+
 // A player may be gone before the game has heard of it. Its messages then carry the context, or the
 // game would be told to destroy a player whose record it does not get back. False when the game has
 // turned the player down, and is to hear no more of it.
@@ -82,12 +88,9 @@ bool TakeAnswer(dmsg& message) {
   if (type != kCreatePlayer && type != kDestroyPlayer && type != kPeerInfo && type != kReceive) {
     return true;
   }
-  auto& answers = Peer().answers;
-  const auto found = answers.find(message.subject);
-  if (found == answers.end()) return true;
-  const std::optional<uint32_t> context = found->second;
+  const std::optional<uint32_t> context = ContextFor(message);
   message.context = context.value_or(0);
-  if (type == kDestroyPlayer) answers.erase(found);  // another may get the same id
+  if (type == kDestroyPlayer) Peer().answers.erase(message.subject);  // another may get the same id
   return context.has_value();
 }
 
@@ -189,8 +192,7 @@ void DeliverReceive(const Delivery& delivery) {
   const ScopeExit free_data([&] {
     if (result != kPending) HeapFreeProcess(data);  // else the game does it, with ReturnBuffer
   });
-  const uint32_t sender = message.subject;
-  result = delivery.Call(ReceiveMessage{sender, ContextOf(sender), data, size, data});
+  result = delivery.Call(ReceiveMessage{message.subject, message.context, data, size, data});
 }
 
 void deliver_one(Ctx& ctx, const dmsg& message) {
@@ -216,14 +218,14 @@ void deliver_one(Ctx& ctx, const dmsg& message) {
       delivery.Call(SendCompleteMessage{subject, message.context, message.result});
       break;
     case kCreatePlayer:
-      delivery.Call(PlayerMessage{subject, ContextOf(subject, message.context)});
+      delivery.Call(PlayerMessage{subject, message.context});
       StoreContext(subject, delivery.Read<PlayerMessage>().context);
       break;
     case kDestroyPlayer:
       delivery.Call(DestroyPlayerMessage{subject, message.context, message.result});
       break;
     case kPeerInfo:
-      delivery.Call(PlayerMessage{subject, ContextOf(subject)});
+      delivery.Call(PlayerMessage{subject, message.context});
       break;
     case kTerminateSession:
       delivery.Call(TerminateMessage{message.result});
@@ -241,6 +243,11 @@ void deliver_one(Ctx& ctx, const dmsg& message) {
 
 void post(dmsg message) {
   PeerState& peer = Peer();
+  if (message.type == kPeerInfo || message.type == kReceive) {
+    // The player may be gone when the game hears this.
+    const net_player* const player = lan::net_player_by_id(message.subject);
+    message.context = player ? player->context : 0;
+  }
   peer.queue.push_back(std::move(message));
   peer.queue_bytes += SizeInQueue(peer.queue.back());
 }
@@ -256,6 +263,25 @@ void PostDestroyAll(DestroyReason reason) {
 void PostSessionEnd(uint32_t result) {
   post({.type = kTerminateSession, .result = result});
   PostDestroyAll(kReasonSessionTerminated);
+}
+
+void ForgetSession(size_t queue_length) {
+  PeerState& peer = Peer();
+  const auto first = peer.queue.begin() + static_cast<ptrdiff_t>(queue_length);
+  const auto rest = std::stable_partition(
+      first, peer.queue.end(), [](const dmsg& message) { return EndsOperation(message.type); });
+  for (auto message = rest; message != peer.queue.end(); ++message) {
+    peer.queue_bytes -= SizeInQueue(*message);
+  }
+  peer.queue.erase(rest, peer.queue.end());
+}
+
+std::optional<uint32_t> PlayerContext(uint32_t id) {
+  if (const net_player* const player = lan::net_player_by_id(id)) return player->context;
+  const auto gone = std::ranges::find_if(Peer().queue, [id](const dmsg& message) {
+    return message.type == kDestroyPlayer && message.subject == id;
+  });
+  return gone == Peer().queue.end() ? std::nullopt : ContextFor(*gone);
 }
 
 void ListenToTransport() {

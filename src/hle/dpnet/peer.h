@@ -70,6 +70,10 @@ void post(dmsg message);
 void PostDestroyPlayer(const lan::net_player& player, DestroyReason reason);
 void PostDestroyAll(DestroyReason reason);
 void PostSessionEnd(uint32_t result);
+// Takes back what a session has had to tell since the queue was that long.
+void ForgetSession(size_t queue_length);
+// What the game has attached to a player, until it has heard that the player is gone.
+std::optional<uint32_t> PlayerContext(uint32_t id);
 void ListenToTransport();
 // Calls the game's handler for each message. Inside that handler, and without one, they wait.
 void deliver(Ctx& ctx);

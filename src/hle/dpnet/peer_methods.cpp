@@ -244,10 +244,10 @@ uint64_t p_GetPeerInfo(Ctx& c) {
 }
 
 uint64_t p_GetPlayerContext(Ctx& c) {
-  const lan::net_player* const player = lan::net_player_by_id(Arg32(c, 1));
+  const std::optional<uint32_t> context = PlayerContext(Arg32(c, 1));
   const gaddr context_out = Arg(c, 2);
-  if (!player) return kNoSuchPlayer;
-  Wr32(context_out, player->context);
+  if (!context) return kNoSuchPlayer;
+  Wr32(context_out, *context);
   return kS_OK;
 }
 

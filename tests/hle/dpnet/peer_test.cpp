@@ -162,6 +162,21 @@ TEST_F(DirectPlay, PlayerThatLeavesAtOnceIsDestroyedWithItsContext) {
   EXPECT_THAT(Heard(3), ElementsAre("e: 24 ", "7: c 101 0", "9: 10 101 77 2"));
 }
 
+TEST_F(DirectPlay, LastMessageOfAPlayerHasItsContext) {
+  HostQuietly();
+  react_ = [this](MessageId id, uint32_t m) {
+    if (id == kCreatePlayer) Wr32(m + 8, 0x77);
+    return id == kReceive ? Peer(kGetPlayerContext, 257, out_, 0) : 0;
+  };
+  OtherSide joiner("game_joiner_that_says_goodbye");
+  Heard(2);
+  Send(257, "hello");
+  ASSERT_EQ(joiner.Wait(), 0);
+  EXPECT_THAT(Heard(2), ElementsAre("11: 18 101 77 bye", "9: 10 101 77 2"));
+  EXPECT_EQ(Rd32(out_), 0x77u);
+  EXPECT_EQ(Peer(kGetPlayerContext, 257, out_, 0), 0x801583B0);
+}
+
 TEST_F(DirectPlay, JoinerFindsItsHostAndIsRemovedByIt) {
   OtherSide host("game_host");
   uint32_t address = 0;
@@ -197,8 +212,8 @@ TEST_F(DirectPlay, JoinerFindsItsHostAndIsRemovedByIt) {
 
   EXPECT_EQ(Peer(kSetPeerInfo, Words({24, 1, WideText(u"Renamed"), 0, 0, 0}), 5, 0, 0), kPending);
   // The host answers by removing the player, which may be gone when the first message is delivered.
-  EXPECT_THAT(Heard(4), ElementsAre(testing::AnyOf("10: c 101 bb", "10: c 101 0"), "3: 10 4003 5 0",
-                                    "16: 10 80158270 0 0", "9: 10 101 bb 4"));
+  EXPECT_THAT(Heard(4), ElementsAre("10: c 101 bb", "3: 10 4003 5 0", "16: 10 80158270 0 0",
+                                    "9: 10 101 bb 4"));
   Peer(kClose, 0);
   EXPECT_THAT(Heard(), ElementsAre("9: 10 100 0 1"));
   EXPECT_EQ(host.Wait(), 0);
