@@ -9,6 +9,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string>
@@ -60,6 +61,9 @@ struct net_events {
   void (*session_changed)(const net_session&) = nullptr;
   // Not an event: whether there is room for more of them. Without it a poll reads nothing.
   bool (*has_room)() = nullptr;
+  // Nor is this: it runs each wait. Other threads may use the transport meanwhile, but neither open
+  // nor close a session.
+  void (*wait)(const std::function<void()>& wait) = nullptr;
 };
 void net_set_events(const net_events& events);
 

@@ -134,12 +134,18 @@ void Service(int conn, bool reads) {
   if (slot && slot->failed()) drop_conn(conn);
 }
 
+void Wait(const std::function<void()>& wait) {
+  g_events.wait ? g_events.wait(wait) : wait();
+}
+
 SocketError connect_to_host(Socket& socket, const platform::SocketAddress& address) {
   if (const SocketError error = socket.Open(Family::kIpv4, Socket::kStream); Failed(error)) {
     return error;
   }
   socket.SetNonBlocking(true);
-  return socket.Connect(address, std::chrono::milliseconds(kPatienceMs));
+  SocketError error{};
+  Wait([&] { error = socket.Connect(address, std::chrono::milliseconds(kPatienceMs)); });
+  return error;
 }
 
 }  // namespace
@@ -194,7 +200,7 @@ bool net_join(const Guid& instance) {
 void AwaitHost(bool (*answered)()) {
   const uint64_t deadline = net_ms() + kPatienceMs;
   for (net_poll(); !answered() && g_net.open && net_ms() < deadline; net_poll()) {
-    net_sleep(kWaitStepMs);
+    Wait([] { net_sleep(kWaitStepMs); });
   }
 }
 

@@ -6,6 +6,7 @@
 #include "hle/arguments.h"
 #include "hle/dpnet/interface.h"
 #include "hle/dpnet/objects.h"
+#include "hle/dpnet/turn.h"
 #include "runtime/memory/heaps.h"
 #include "runtime/process/log.h"
 
@@ -207,28 +208,28 @@ uint64_t a_BuildFromDPADDRESS(Ctx&) {
 }
 
 constexpr Method kMethods[] = {
-    {"QueryInterface", 3, a_QueryInterface},
-    {"AddRef", 1, a_AddRef},
-    {"Release", 1, a_Release},
-    {"BuildFromURLW", 2, a_BuildFromURLW},
-    {"BuildFromURLA", 2, a_BuildFromURLA},
-    {"Duplicate", 2, a_Duplicate},
-    {"SetEqual", 2, a_SetEqual},
-    {"IsEqual", 2, a_IsEqual},
-    {"Clear", 1, a_Clear},
-    {"GetURLW", 3, a_GetURLW},
-    {"GetURLA", 3, a_GetURLA},
-    {"GetSP", 2, a_GetSP},
-    {"GetUserData", 3, a_GetUserData},
-    {"SetSP", 2, a_SetSP},
-    {"SetUserData", 3, a_SetUserData},
-    {"GetNumComponents", 2, a_GetNumComponents},
-    {"GetComponentByName", 5, a_GetComponentByName},
-    {"GetComponentByIndex", 7, a_GetComponentByIndex},
-    {"AddComponent", 5, a_AddComponent},
-    {"GetDevice", 2, a_GetSP},
-    {"SetDevice", 2, a_SetDevice},
-    {"BuildFromDPADDRESS", 3, a_BuildFromDPADDRESS},
+    {"QueryInterface", 3, InTurn<a_QueryInterface>},
+    {"AddRef", 1, InTurn<a_AddRef>},
+    {"Release", 1, InTurn<a_Release>},
+    {"BuildFromURLW", 2, InTurn<a_BuildFromURLW>},
+    {"BuildFromURLA", 2, InTurn<a_BuildFromURLA>},
+    {"Duplicate", 2, InTurn<a_Duplicate>},
+    {"SetEqual", 2, InTurn<a_SetEqual>},
+    {"IsEqual", 2, InTurn<a_IsEqual>},
+    {"Clear", 1, InTurn<a_Clear>},
+    {"GetURLW", 3, InTurn<a_GetURLW>},
+    {"GetURLA", 3, InTurn<a_GetURLA>},
+    {"GetSP", 2, InTurn<a_GetSP>},
+    {"GetUserData", 3, InTurn<a_GetUserData>},
+    {"SetSP", 2, InTurn<a_SetSP>},
+    {"SetUserData", 3, InTurn<a_SetUserData>},
+    {"GetNumComponents", 2, InTurn<a_GetNumComponents>},
+    {"GetComponentByName", 5, InTurn<a_GetComponentByName>},
+    {"GetComponentByIndex", 7, InTurn<a_GetComponentByIndex>},
+    {"AddComponent", 5, InTurn<a_AddComponent>},
+    {"GetDevice", 2, InTurn<a_GetSP>},
+    {"SetDevice", 2, InTurn<a_SetDevice>},
+    {"BuildFromDPADDRESS", 3, InTurn<a_BuildFromDPADDRESS>},
 };
 
 }  // namespace
@@ -236,6 +237,7 @@ constexpr Method kMethods[] = {
 constinit Interface g_address_interface{"IDirectPlay8Address", kMethods};
 
 uint32_t CreateAddress(uint32_t, uint32_t* out) {
+  const Turn turn;
   *out = addr_new({});
   return *out != 0 ? kS_OK : kE_FAIL;
 }

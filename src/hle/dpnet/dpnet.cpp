@@ -7,6 +7,7 @@
 #include "hle/dpnet/interface.h"
 #include "hle/dpnet/objects.h"
 #include "hle/dpnet/peer.h"
+#include "hle/dpnet/turn.h"
 #include "hle/wsock32/host_entry.h"
 #include "runtime/memory/heaps.h"
 
@@ -65,9 +66,10 @@ void EnableDirectPlay() {
 
 void PumpDirectPlay(Ctx& ctx) {
   using namespace dpnet;
-  if (Peer().handler == 0 || Peer().delivering) return;
+  const Turn turn;
+  if (Peer().handler == 0 || Peer().delivering || Peer().joining) return;
   if (lan::net_is_open()) lan::net_poll();
-  if (Peer().search.handle != 0) enum_step();
+  enum_step();
   deliver(ctx);
 }
 

@@ -7,6 +7,8 @@
 #include "base/scoped_value.h"
 #include "hle/dpnet/objects.h"
 #include "hle/dpnet/peer.h"
+#include "hle/dpnet/turn.h"
+#include "hle/user32/host.h"
 #include "runtime/memory/heaps.h"
 #include "runtime/process/log.h"
 #include "runtime/threads/thread.h"
@@ -55,7 +57,7 @@ void ev_session_changed(const lan::net_session&) {
 
 // Connect polls for seconds without a delivery.
 bool QueueHasRoom() {
-  return Peer().queue_bytes < Peer().queue_limit;
+  return !Peer().ended && Peer().queue_bytes < Peer().queue_limit;
 }
 
 bool EndsOperation(MessageType type) {
@@ -121,8 +123,10 @@ struct Delivery {
     Wr32(block, (kSizeField + ... + sizeof fields));
     (Wr(block + kSizeField, fields), ...);
     const auto type = static_cast<uint32_t>(message.type);
-    const auto result =
-        static_cast<uint32_t>(CallGuest(ctx, Peer().handler, {Peer().user, type, block}));
+    const uint32_t handler = Peer().handler, user = Peer().user;
+    const uint32_t result = OutOfTurn([&] {
+      return static_cast<uint32_t>(CallGuest(ctx, handler, {user, type, block}));
+    });
     if (g_trace) {
       WarnF("[dpnet] message 0x%08x (%#x, %u bytes%s) -> 0x%08x\n", type, message.subject,
             data_size(), TraceBytes(message.data).c_str(), result);
@@ -239,6 +243,15 @@ void deliver_one(Ctx& ctx, const dmsg& message) {
   }
 }
 
+// The main thread may itself be waiting for the calling one.
+void AwaitDelivery() {
+  constexpr uint32_t kPatienceMs = 2000;
+  const uint64_t deadline = lan::net_ms() + kPatienceMs;
+  const PeerState& peer = Peer();
+  const uint32_t deliveries = peer.deliveries;
+  while (peer.handler != 0 && peer.deliveries == deliveries && lan::net_ms() < deadline) Rest();
+}
+
 }  // namespace
 
 void post(dmsg message) {
@@ -257,6 +270,7 @@ void PostDestroyPlayer(const net_player& player, DestroyReason reason) {
 }
 
 void PostDestroyAll(DestroyReason reason) {
+  if (std::exchange(Peer().ended, true)) return;
   for (const net_player* player : lan::net_players()) PostDestroyPlayer(*player, reason);
 }
 
@@ -285,22 +299,26 @@ std::optional<uint32_t> PlayerContext(uint32_t id) {
 }
 
 void ListenToTransport() {
+  Peer().ended = false;
   // Beside what still waits: no session may keep the next one from starting.
   Peer().queue_limit = Peer().queue_bytes + kQueueRoom;
   lan::net_set_events({ev_player_new, ev_player_gone, ev_player_data, ev_receive, ev_session_lost,
-                       ev_session_changed, QueueHasRoom});
+                       ev_session_changed, QueueHasRoom, OutOfTurn});
 }
 
 void deliver(Ctx& ctx) {
   PeerState& peer = Peer();
+  if (!OnMainThread()) return AwaitDelivery();
   if (peer.delivering) return;
   const ScopedValue delivering(peer.delivering, true);
   // The handler is tested each time, because it may call Close.
-  while (peer.handler != 0 && !peer.queue.empty()) {
+  while (peer.handler != 0 && !peer.joining && !peer.queue.empty()) {
     dmsg message = TakeFirst();
     if (TakeAnswer(message)) deliver_one(ctx, message);
   }
-  if (peer.queue.empty()) peer.answers.clear();
+  if (!peer.queue.empty()) return;
+  peer.answers.clear();
+  ++peer.deliveries;
 }
 
 std::string TraceBytes(ByteView data) {

@@ -47,9 +47,15 @@ struct PeerState {
   size_t queue_bytes = 0;
   size_t queue_limit = 0;  // beyond it the transport hears nobody
   bool delivering = false;
+  uint32_t deliveries = 0;  // that have left nothing waiting
   // What the game has attached to the players in the messages that still wait; nothing for one that
   // it has turned down.
   std::map<uint32_t, std::optional<uint32_t>> answers;
+
+  // While a thread enters a session, the game hears nothing: it may have to be forgotten again.
+  bool joining = false;
+  // The game has been told that all players go. Nobody is heard any more.
+  bool ended = false;
 
   // This machine's player.
   uint32_t local = 0;
@@ -62,20 +68,23 @@ struct PeerState {
   uint32_t n_received = 0;
 };
 
-// Warns, once, when it is asked for by another thread than the main one.
+// Only for whoever has the turn.
 PeerState& Peer();
+// Gives the turn up for a few milliseconds.
+void Rest();
 
 // messages.cpp
 void post(dmsg message);
 void PostDestroyPlayer(const lan::net_player& player, DestroyReason reason);
-void PostDestroyAll(DestroyReason reason);
+void PostDestroyAll(DestroyReason reason);  // once for each session
 void PostSessionEnd(uint32_t result);
 // Takes back what a session has had to tell since the queue was that long.
 void ForgetSession(size_t queue_length);
 // What the game has attached to a player, until it has heard that the player is gone.
 std::optional<uint32_t> PlayerContext(uint32_t id);
 void ListenToTransport();
-// Calls the game's handler for each message. Inside that handler, and without one, they wait.
+// Calls the game's handler for each message. Inside that handler, and without one, they wait. The
+// handler runs on the main thread only: any other waits until that has delivered them.
 void deliver(Ctx& ctx);
 std::string TraceBytes(ByteView data);
 

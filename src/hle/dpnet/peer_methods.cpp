@@ -9,6 +9,7 @@
 #include "hle/arguments.h"
 #include "hle/dpnet/objects.h"
 #include "hle/dpnet/peer.h"
+#include "hle/dpnet/turn.h"
 #include "runtime/memory/heaps.h"
 #include "runtime/process/environment.h"
 #include "runtime/process/log.h"
@@ -38,6 +39,14 @@ Bytes JoinBuffers(gaddr descriptions, uint32_t count) {
     joined.insert(joined.end(), bytes.begin(), bytes.end());
   }
   return joined;
+}
+
+// For what changes the session, or the search for one: another thread may be about to enter one.
+template <Fn method>
+uint64_t AfterJoin(Ctx& c) {
+  const Turn turn;
+  while (Peer().joining) Rest();
+  return method(c);
 }
 
 // The object.
@@ -312,43 +321,43 @@ uint64_t p_GetConnectionInfo(Ctx& c) {
 }
 
 constexpr Method kMethods[] = {
-    {"QueryInterface", 3, p_QueryInterface},
-    {"AddRef", 1, p_AddRef},
-    {"Release", 1, p_Release},
-    {"Initialize", 4, p_Initialize},
-    {"EnumServiceProviders", 7, p_EnumServiceProviders},
-    {"CancelAsyncOperation", 3, p_CancelAsyncOperation},
-    {"Connect", 12, p_Connect},
-    {"SendTo", 8, p_SendTo},
-    {"GetSendQueueInfo", 5, p_GetSendQueueInfo},
-    {"Host", 8, p_Host},
-    {"GetApplicationDesc", 4, p_GetApplicationDesc},
-    {"SetApplicationDesc", 3, p_SetApplicationDesc},
+    {"QueryInterface", 3, InTurn<p_QueryInterface>},
+    {"AddRef", 1, InTurn<p_AddRef>},
+    {"Release", 1, InTurn<p_Release>},
+    {"Initialize", 4, InTurn<p_Initialize>},
+    {"EnumServiceProviders", 7, InTurn<p_EnumServiceProviders>},
+    {"CancelAsyncOperation", 3, AfterJoin<p_CancelAsyncOperation>},
+    {"Connect", 12, AfterJoin<p_Connect>},
+    {"SendTo", 8, InTurn<p_SendTo>},
+    {"GetSendQueueInfo", 5, InTurn<p_GetSendQueueInfo>},
+    {"Host", 8, AfterJoin<p_Host>},
+    {"GetApplicationDesc", 4, InTurn<p_GetApplicationDesc>},
+    {"SetApplicationDesc", 3, AfterJoin<p_SetApplicationDesc>},
     {"CreateGroup"},
     {"DestroyGroup"},
     {"AddPlayerToGroup"},
     {"RemovePlayerFromGroup"},
     {"SetGroupInfo"},
     {"GetGroupInfo"},
-    {"EnumPlayersAndGroups", 4, p_EnumPlayersAndGroups},
+    {"EnumPlayersAndGroups", 4, InTurn<p_EnumPlayersAndGroups>},
     {"EnumGroupMembers"},
-    {"SetPeerInfo", 5, p_SetPeerInfo},
-    {"GetPeerInfo", 5, p_GetPeerInfo},
-    {"GetPeerAddress", 4, p_GetPeerAddress},
-    {"GetLocalHostAddresses", 4, p_GetLocalHostAddresses},
-    {"Close", 2, p_Close},
-    {"EnumHosts", 12, p_EnumHosts},
-    {"DestroyPeer", 5, p_DestroyPeer},
-    {"ReturnBuffer", 3, p_ReturnBuffer},
-    {"GetPlayerContext", 4, p_GetPlayerContext},
+    {"SetPeerInfo", 5, InTurn<p_SetPeerInfo>},
+    {"GetPeerInfo", 5, InTurn<p_GetPeerInfo>},
+    {"GetPeerAddress", 4, InTurn<p_GetPeerAddress>},
+    {"GetLocalHostAddresses", 4, InTurn<p_GetLocalHostAddresses>},
+    {"Close", 2, AfterJoin<p_Close>},
+    {"EnumHosts", 12, AfterJoin<p_EnumHosts>},
+    {"DestroyPeer", 5, InTurn<p_DestroyPeer>},
+    {"ReturnBuffer", 3, InTurn<p_ReturnBuffer>},
+    {"GetPlayerContext", 4, InTurn<p_GetPlayerContext>},
     {"GetGroupContext"},
-    {"GetCaps", 3, p_GetCaps},
+    {"GetCaps", 3, InTurn<p_GetCaps>},
     {"SetCaps", 3, Answer<kS_OK>},
     {"SetSPCaps", 4, Answer<kS_OK>},
-    {"GetSPCaps", 4, p_GetSPCaps},
-    {"GetConnectionInfo", 4, p_GetConnectionInfo},
+    {"GetSPCaps", 4, InTurn<p_GetSPCaps>},
+    {"GetConnectionInfo", 4, InTurn<p_GetConnectionInfo>},
     {"RegisterLobby", 4, Answer<kS_OK>},
-    {"TerminateSession", 4, p_TerminateSession},
+    {"TerminateSession", 4, AfterJoin<p_TerminateSession>},
 };
 
 // Tests that run side by side must not find each other's sessions.
@@ -364,6 +373,7 @@ void TakeTestPort() {
 constinit Interface g_peer_interface{"IDirectPlay8Peer", kMethods};
 
 uint32_t CreatePeer(uint32_t, uint32_t* out) {
+  const Turn turn;
   PeerState& peer = Peer();
   TakeTestPort();
   if (peer.obj == 0) peer.obj = g_peer_interface.NewObject();

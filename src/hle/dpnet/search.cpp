@@ -6,7 +6,6 @@
 namespace recomp::hle::dpnet {
 namespace {
 
-constexpr uint32_t kStepMs = 10;
 constexpr uint32_t kLookMs = 1500;
 
 void EndSearch(uint32_t result) {
@@ -46,6 +45,7 @@ void StartSearch(const std::string& host, const lan::Guid& app, SearchTiming tim
 
 void enum_step() {
   Search& search = Peer().search;
+  if (search.handle == 0 || Peer().joining) return;
   lan::net_enum_poll();
   ReportNewSessions(search);
   const uint64_t now = lan::net_ms();
@@ -59,8 +59,8 @@ void enum_step() {
 }
 
 void FinishSearch() {
-  while (Peer().search.handle != 0) {
-    lan::net_sleep(kStepMs);
+  for (const uint32_t handle = Peer().search.handle; Peer().search.handle == handle;) {
+    Rest();
     enum_step();
   }
 }
@@ -71,8 +71,9 @@ void CancelSearch() {
 
 lan::Guid LookForSession(const std::string& host, const lan::Guid& app) {
   lan::net_enum_start(host, true);
-  for (const uint64_t end = lan::net_ms() + kLookMs; lan::net_ms() < end;) {
-    lan::net_sleep(kStepMs);
+  for (uint64_t end = lan::net_ms() + kLookMs; lan::net_ms() < end;) {
+    Rest();
+    if (lan::net_enum_resolves()) end = lan::net_ms() + kLookMs;
     lan::net_enum_poll();
   }
   lan::net_enum_stop();

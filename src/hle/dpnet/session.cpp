@@ -1,17 +1,16 @@
 // The peer in a session, with this machine's one player.
 #include <algorithm>
-#include <atomic>
-#include <thread>
 #include <utility>
 
+#include "base/scoped_value.h"
 #include "hle/dpnet/peer.h"
+#include "hle/dpnet/turn.h"
 #include "runtime/process/log.h"
 
 namespace recomp::hle::dpnet {
 namespace {
 
 PeerState g_peer;
-const std::thread::id g_main_thread = std::this_thread::get_id();
 
 bool CreateOwnPlayer(ByteView connect_data, uint32_t flags, uint32_t context) {
   PeerState& peer = Peer();
@@ -34,11 +33,12 @@ lan::Guid InstanceToJoin(const lan::net_session& description, const Address* hos
 }  // namespace
 
 PeerState& Peer() {
-  static std::atomic_flag warned;
-  if (std::this_thread::get_id() != g_main_thread && !warned.test_and_set()) {
-    WarnF("[dpnet] the game calls DirectPlay from another thread than its main one\n");
-  }
   return g_peer;
+}
+
+void Rest() {
+  constexpr uint32_t kRestMs = 10;
+  OutOfTurn([] { lan::net_sleep(kRestMs); });
 }
 
 uint32_t new_handle() {
@@ -53,6 +53,8 @@ bool HostSession(const lan::net_session& description, uint32_t player_context) {
 
 uint32_t JoinSession(const lan::net_session& description, const Address* host,
                      ByteView connect_data, uint32_t player_context) {
+  PeerState& peer = Peer();
+  const ScopedValue joining(peer.joining, true);
   const lan::Guid instance = InstanceToJoin(description, host);
   ListenToTransport();
   if (!lan::net_join(instance)) return kNoConnection;

@@ -4,7 +4,9 @@
 #include <linux/seccomp.h>
 #include <sys/syscall.h>
 
+#include <atomic>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
@@ -84,6 +86,15 @@ class DirectPlay : public testing::Test, protected Game {
     Heard(1);
     Peer(kCancelAsyncOperation, 0, 0);
     Heard();
+  }
+
+  // On another of the game's threads.
+  uint32_t Start(std::function<void()> body) {
+    const gaddr entry = Function(1, [body = std::move(body)](Ctx&) { return body(), 0; });
+    return Kernel("CreateThread", 0, 0, entry, 0, 0, 0);
+  }
+  bool Ends(uint32_t thread, uint32_t milliseconds = 60'000) {
+    return Kernel("WaitForSingleObject", thread, milliseconds) == 0;
   }
 
   PrivateLan lan_;
@@ -286,6 +297,96 @@ TEST_F(DirectPlay, SearchesEndAndAConnectToNobodyFails) {
   EXPECT_EQ(Connect(description, 0, 0, kSync), 0x80158400);
   EXPECT_THAT(heard_,
               ElementsAre("3: 10 4001 1 80158580", "3: 10 4002 2 0", "5: 18 4003 cc 80158400 0 0"));
+}
+
+TEST_F(DirectPlay, CallsFromOtherThreadsTakeTheirTurn) {
+  constexpr size_t kThreads = 3, kRounds = 300;
+  HostQuietly();
+  react_ = [main = std::this_thread::get_id()](MessageId, uint32_t) {
+    EXPECT_EQ(std::this_thread::get_id(), main);
+    return 0;
+  };
+  std::atomic<size_t> running = kThreads;
+  for (size_t thread = 0; thread < kThreads; ++thread) {
+    Start([&, info = Words({24, 1, WideText(u"Renamed"), 0, 0, 0}), out = Alloc(2000)] {
+      for (size_t round = 0; round < kRounds; ++round) {
+        Send(0, "to all");
+        Peer(kSetPeerInfo, info, 0, 0, kSync);
+        Wr32(out, 1000);
+        EXPECT_EQ(Peer(kGetPeerInfo, 256, out + 4, out, 0), 0u);
+        EXPECT_EQ(Peer(kGetPeerAddress, 256, out, 0), 0u);
+        EXPECT_EQ(Method(Rd32(out), kRelease), 0u);
+      }
+      --running;
+    });
+  }
+  while (running > 0) Pump();
+  EXPECT_EQ(Heard().size(), kThreads * kRounds * 2);
+}
+
+TEST_F(DirectPlay, ThreadMayCallWhileTheMainThreadWaitsForIt) {
+  HostQuietly();
+  react_ = [this](MessageId, uint32_t) {
+    if (heard_.size() == 1) {
+      EXPECT_TRUE(Ends(Start([this] { Send(0, "from a thread"); })));
+    }
+    return 0;
+  };
+  Send(0, "from the main one");
+  EXPECT_THAT(Heard(),
+              ElementsAre("11: 18 100 aa from the main one", "11: 18 100 aa from a thread"));
+  EXPECT_TRUE(Ends(Start([this] { Peer(kClose, 0); })));
+  EXPECT_FALSE(lan::net_is_open());
+}
+
+TEST_F(DirectPlay, OtherThreadEntersAndLeavesASessionWhileTheMainOneHears) {
+  const OtherSide host("game_host_of_passers_by");
+  AwaitHost();
+  std::atomic<size_t> heard = 0;
+  react_ = [&](MessageId, uint32_t) { return ++heard, 0; };
+  const uint32_t thread = Start([&] {
+    EXPECT_EQ(Connect(Description(), 0, 0, kSync), 0u);
+    EXPECT_EQ(heard, 8u) << "all that a Connect on the main thread would have told";
+    Peer(kClose, 0);
+    EXPECT_EQ(heard, 9u) << "and the end of its own player";
+  });
+  EXPECT_TRUE(WaitUntil([&] { return Pump(), Ends(thread, 0); }));
+  EXPECT_THAT(heard_.back(), "9: 10 101 bb 1");
+}
+
+TEST_F(DirectPlay, OtherThreadsGoOnWhileOneConnects) {
+  const OtherSide host("host_that_is_mute");
+  AwaitHost();
+  std::atomic<bool> connecting = true;
+  const uint32_t sender = Start([&] {
+    lan::net_sleep(500);
+    Send(0, "", kSync | 0x20);
+    EXPECT_TRUE(connecting);
+    EXPECT_EQ(Host(Description()), 0u) << "in its turn";
+    EXPECT_FALSE(connecting);
+  });
+  react_ = [&](MessageId, uint32_t) { return connecting = false, 0; };
+  EXPECT_EQ(Connect(Description(), 0, 0, kSync), 0x80158400);
+  EXPECT_TRUE(WaitUntil([&] { return Pump(), Ends(sender, 0); }));
+  EXPECT_TRUE(lan::net_is_host());
+}
+
+TEST_F(DirectPlay, OtherThreadClosesTheSessionUnderAFlood) {
+  HostQuietly();
+  const OtherSide flood("flood");
+  Heard(1000);
+  std::atomic<bool> closed = false;
+  react_ = [&](MessageId, uint32_t) {
+    EXPECT_FALSE(closed);
+    return 0;
+  };
+  const uint32_t closer = Start([&] {
+    Peer(kClose, 0);
+    closed = true;
+  });
+  EXPECT_TRUE(WaitUntil([&] { return Pump(), Ends(closer, 0); }));
+  Pump();
+  EXPECT_THAT(heard_.back(), "9: 10 101 0 1");
 }
 
 TEST_F(DirectPlay, DeliveriesDoNotNestAndStopAtClose) {
