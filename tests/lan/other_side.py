@@ -452,10 +452,34 @@ def game_host_of_passers_by():
     link.expect_end()
 
 
-def game_host_that_never_welcomes():
+def game_host_that_is_full():
     link = Host(SESSION_THERE).accept()
-    while True:
-        link.send(COME_AND_GO * 10000)
+    link.send(frame(WELCOME, player_record(OUR_HOST)), data(256, 0, b"nobody else"))
+    same(link.read()[0], CREATE_REQ)
+    link.expect_end()
+
+
+def game_host_that_turns_players_away():
+    link = Host(SESSION_THERE).accept()
+    link.send(frame(WELCOME, player_record(OUR_HOST)))
+    same(link.read()[0], CREATE_REQ)
+    link.send(frame(PLAYER_ID, u32(257)))
+    time.sleep(0.02)
+    link.send(frame(PLAYER_GONE, u32(257)))
+    link.expect_end()
+
+
+def game_host_that_floods_instead_of_welcoming():
+    link = Host(SESSION_THERE).accept()
+    burst = COME_AND_GO * 10000
+    taken = 0
+    try:
+        while True:
+            link.send(burst)
+            taken += len(burst)
+    except ConnectionError:
+        pass
+    assert taken < 64 << 20, f"{taken} bytes"
 
 
 def game_host():

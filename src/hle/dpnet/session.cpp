@@ -30,6 +30,20 @@ lan::Guid InstanceToJoin(const lan::net_session& description, const Address* hos
   return LookForSession(host ? host->comp_text() : "", description.app);
 }
 
+// The host's transport gives a player its id before the host's game is asked. One that the game
+// turns down is taken out again right after.
+bool StaysInSession() {
+  constexpr uint32_t kVerdictMs = 100;
+  const auto inside = [] {
+    return lan::net_is_open() && lan::net_player_by_id(Peer().local) != nullptr;
+  };
+  for (const uint64_t end = lan::net_ms() + kVerdictMs; inside() && lan::net_ms() < end;) {
+    Rest();
+    lan::net_poll();
+  }
+  return inside();
+}
+
 }  // namespace
 
 PeerState& Peer() {
@@ -57,9 +71,12 @@ uint32_t JoinSession(const lan::net_session& description, const Address* host,
   const ScopedValue joining(peer.joining, true);
   const lan::Guid instance = InstanceToJoin(description, host);
   ListenToTransport();
-  if (!lan::net_join(instance)) return kNoConnection;
-  if (CreateOwnPlayer(connect_data, 0, player_context)) return kS_OK;
-  LeaveSession();
+  const size_t queue_length = peer.queue.size();
+  if (lan::net_join(instance)) {
+    if (CreateOwnPlayer(connect_data, 0, player_context) && StaysInSession()) return kS_OK;
+    LeaveSession();
+  }
+  ForgetSession(queue_length);
   return kNoConnection;
 }
 

@@ -243,34 +243,36 @@ TEST_F(DirectPlay, EachOfManyPassersByIsDestroyedWithItsContext) {
                           "7: c 12c 0", "9: 10 12c 75 2", "7: c 101 bb", "5: 18 4002 cc 0 0 0"));
 }
 
-TEST_F(DirectPlay, HostThatFloodsInsteadOfWelcomingFillsNoEndlessQueue) {
-  constexpr size_t kMoreThanMayWait = 300'000;
-  {
-    const OtherSide host("game_host_that_never_welcomes");
+TEST_F(DirectPlay, ConnectThatFailsLeavesNothingBehind) {
+  for (const char* role : {"game_host_that_is_full", "game_host_that_turns_players_away",
+                           "game_host_that_floods_instead_of_welcoming"}) {
+    OtherSide host(role);
     AwaitHost();
-    react_ = [this](MessageId, uint32_t) { return Peer(kClose, 0); };
-    EXPECT_EQ(Connect(Description(), 0, 0, kSync), 0x80158400);
-    EXPECT_THAT(std::exchange(heard_, {}), ElementsAre("7: c 12c 0"));
+    EXPECT_EQ(Connect(Description(), 0, 0, kSync), 0x80158400) << role;
+    EXPECT_THAT(Heard(), ElementsAre(EndsWith(" cc 80158400 0 0"))) << role;
+    EXPECT_EQ(host.Wait(), 0) << role;
   }
-  react_ = nullptr;
-  Listen();
-  const OtherSide next_host("game_host_of_passers_by");
-  WaitUntil([] {  // without a delivery: the next session starts beside all that waits
+}
+
+TEST_F(DirectPlay, NextSessionStartsBesideAllThatStillWaits) {
+  Peer(kClose, 0);
+  hle::dpnet::post({.type = hle::dpnet::MessageType::kReceive, .data = lan::Bytes(64 << 20)});
+  const OtherSide host("game_host_of_passers_by");
+  WaitUntil([] {
     lan::net_enum_start("", true);
     lan::net_sleep(10);
     return lan::net_enum_poll(), !lan::net_sessions().empty();
   });
   EXPECT_EQ(Connect(Description(), 0, 0, kSync), 0u);
-  EXPECT_LT(heard_.size(), kMoreThanMayWait);
 }
 
-TEST_F(DirectPlay, TwoGamesMeetByHostNameAndOneDies) {
+TEST_F(DirectPlay, TwoGamesMeetByHostNameAtTheSecondTryAndOneDies) {
   const pid_t host = ::fork();
   if (host == 0) {
     ::prctl(PR_SET_PDEATHSIG, SIGKILL);
-    react_ = [this](MessageId id, uint32_t m) {
+    react_ = [this, welcome = false](MessageId id, uint32_t m) mutable {
       if (id == kReceive) Send(Rd32(m + 4), "pong");
-      return 0;
+      return id != kIndicateConnect || std::exchange(welcome, true) ? 0 : 0x80004005;
     };
     Host(Description());
     ::_exit(WaitUntil([this] { return Pump(), false; }));
@@ -278,13 +280,15 @@ TEST_F(DirectPlay, TwoGamesMeetByHostNameAndOneDies) {
   const uint32_t address = NewAddress();
   Call("dpnet.dll", "IDirectPlay8Address::BuildFromURLA", address, "hostname=localhost");
   AwaitHost(address);
+  EXPECT_EQ(Connect(Description(), address, 0, kSync), 0x80158400) << "turned away";
+  EXPECT_EQ(std::exchange(heard_, {}).size(), 1u);
   ASSERT_EQ(Connect(Description(), address, 0, kSync), 0u);
   EXPECT_EQ(std::exchange(heard_, {}).size(), 3u);
   Send(0, "ping", kSync | 0x20);
   EXPECT_THAT(Heard(1), ElementsAre("11: 18 100 0 pong"));
   ::kill(host, SIGKILL);
   ::waitpid(host, nullptr, 0);
-  EXPECT_THAT(Heard(3), ElementsAre("16: 10 80158160 0 0", "9: 10 100 0 3", "9: 10 101 bb 3"));
+  EXPECT_THAT(Heard(3), ElementsAre("16: 10 80158160 0 0", "9: 10 100 0 3", "9: 10 102 bb 3"));
 }
 
 TEST_F(DirectPlay, SearchesEndAndAConnectToNobodyFails) {
