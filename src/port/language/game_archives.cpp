@@ -184,7 +184,7 @@ class Target {
     });
   }
 
-  // Then an entry that points behind the English end did so before there was anything.
+  // Then an entry that points there did so when nothing lay there yet.
   bool HasOnlyOurData() const {
     const uint64_t left = Size() - archive_.size, known = std::min(left, archive_.appended);
     return (left == known || left == archive_.left_out + known) && HasData(known, false);

@@ -273,7 +273,7 @@ TEST(SetGameLanguage, CutsOffOnlyWhatItKnows) {
   }
 }
 
-// The archive as it came from the store has such an entry.
+// An entry of the English archive points behind its end, or far behind that of every pack.
 TEST(SetGameLanguage, TakesNoRoomForDataThatIsNotThere) {
   const size_t size = fs::file_size(TEST_PACKS "/game/Data/text.qvr");
   for (const Known known : {Known::kPacks, Known::kUndoFile}) {
