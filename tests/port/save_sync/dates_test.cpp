@@ -14,6 +14,7 @@ namespace {
 enum class Drive {
   kSound,
   kWantsBoth,  // ignores a call that sets only one of the two times
+  kRounds,     // keeps even seconds
   kIgnoresAll,
 };
 std::atomic<Drive> g_drive = Drive::kSound;
@@ -22,7 +23,9 @@ int SetTimes(int folder, const char* path, const timespec times[2], int flags) {
   const Drive drive = g_drive;
   const bool only_one = times && (times[0].tv_nsec == UTIME_OMIT || times[1].tv_nsec == UTIME_OMIT);
   if (drive == Drive::kIgnoresAll || (drive == Drive::kWantsBoth && only_one)) return 0;
-  return static_cast<int>(::syscall(SYS_utimensat, folder, path, times, flags));
+  const timespec even[] = {{0, UTIME_OMIT}, {times ? times[1].tv_sec & ~1 : 0, 0}};
+  return static_cast<int>(
+      ::syscall(SYS_utimensat, folder, path, drive == Drive::kRounds ? even : times, flags));
 }
 
 }  // namespace
@@ -49,6 +52,22 @@ TEST(SyncDates, TheDateIsSetSoThatEveryDriveKeepsIt) {
   for (const fs::path& folder : {first.games, shared.path(), second.games}) {
     EXPECT_EQ(FilesIn(folder), (Files{{"a.qvs", "new"}}));
     EXPECT_EQ(fs::last_write_time(folder / "a.qvs"), kNow - 1h);
+  }
+}
+
+// A game replaces another with a date that is at least four and a half seconds later.
+TEST(SyncDates, TheNewerGameWinsAlsoWhereDatesAreRounded) {
+  const Machine machines[2];
+  const Folder shared;
+  for (int turn = 0; turn < 8; ++turn) {
+    const Machine &player = machines[turn % 2], &other = machines[(turn + 1) % 2];
+    const std::string game = "game " + std::to_string(turn);
+    Put(player.games / "a.qvs", game, 1h - turn * 4500ms);
+    g_drive = Drive::kRounds;
+    for (const Machine* machine : {&player, &other}) machine->Pass(shared.path());
+    EXPECT_EQ(Contents(other.games / "a.qvs"), game);
+    EXPECT_EQ(player.Pass(shared.path()), "0 sent, 0 received");
+    g_drive = Drive::kSound;
   }
 }
 
