@@ -64,6 +64,10 @@ bool OnPress(const SDL_MouseButtonEvent& press, int x, int y) {
   g_down.reset();
   const std::optional<Tap> from = std::exchange(g_selected, std::nullopt);
   if (!from || slot.index < 0 || slot.filled || Dragging()) return false;
+  // Its screen may have closed meanwhile, or the stack gone elsewhere.
+  if (const Slot now = SlotAt(from->x, from->y); !now.filled || !now.SamePlaceAs(from->slot)) {
+    return false;
+  }
   WarnF("army tap: a stack moved from %d,%d to %d,%d\n", from->x, from->y, x, y);
   GiveDrag(press.windowID, from->x, from->y, x, y);
   g_swallow = true;

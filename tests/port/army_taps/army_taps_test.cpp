@@ -140,11 +140,13 @@ TEST_F(ArmyTaps, WhatPicksAndWhatLetsGo) {
       {[] { Tap(30, 110), Tap(430, 110); }, nullptr},
       {[] { Tap(30, 110), Tap(-1, -1); }, nullptr},
       {[] { Tap(30, 110), Button(false, 0, 0, SDL_BUTTON_RIGHT); }, nullptr},
+      {[&] { Tap(90, 110), Stack(upper, 1, 0); }, nullptr},
+      {[&] { Tap(30, 110), Wr8(upper + 160, 0); }, nullptr},  // the row's screen has closed
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
     c.before();
-    EXPECT_EQ(Tap(200, 110), c.from != nullptr);
+    EXPECT_EQ(Tap(200, 210), c.from != nullptr);
     const std::vector<std::string> played = Played();
     EXPECT_STREQ(played.empty() ? nullptr : played[0].c_str(), c.from);
   }
