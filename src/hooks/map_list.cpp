@@ -69,6 +69,13 @@ uint64_t Signature(Entries list) {
   return signature;
 }
 
+// The dialog shows its list again, with that entry selected.
+void Select(Ctx& c, uint32_t dialog, uint32_t index) {
+  Wr32(dialog + kDialogSelection, index);
+  for (const uint32_t field : kDialogListState) Wr32(dialog + field, 0);
+  Call(c, kSortList, dialog, {0, 7});
+}
+
 }  // namespace
 
 void MapFolder(uint32_t dialog, std::string& folder) {
@@ -118,9 +125,15 @@ void NewestFirst(Ctx& c, uint32_t dialog) {
   });
 
   std::memcpy(GPtr(list.start), entries.data(), bytes);
-  Wr32(dialog + kDialogSelection, static_cast<uint32_t>(maps - entries.begin()));
-  for (const uint32_t field : kDialogListState) Wr32(dialog + field, 0);
-  Call(c, kSortList, dialog, {0, 7});
+  Select(c, dialog, static_cast<uint32_t>(maps - entries.begin()));
+}
+
+void SelectMap(Ctx& c, uint32_t dialog, std::string_view name) {
+  const Entries list = EntriesOf(dialog);
+  if (name.empty() || list.count > kMostEntries || !Readable(list.start, 4 * list.count)) return;
+  for (uint32_t index = 0; index < list.count; ++index) {
+    if (MapName(Rd32(list.start + 4 * index)) == name) return Select(c, dialog, index);
+  }
 }
 
 void ForgetMapOrder() {

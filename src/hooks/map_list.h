@@ -22,6 +22,9 @@ void ReadMapFolderAgain(Ctx& c, uint32_t dialog);
 // for each list, so that the player may then sort it otherwise.
 void NewestFirst(Ctx& c, uint32_t dialog);
 
+// Does nothing when the list has no map of that name.
+void SelectMap(Ctx& c, uint32_t dialog, std::string_view name);
+
 // The next list counts as a new one, although the heap may give it all the addresses of the last.
 void ForgetMapOrder();
 void ForgetOrderOfClosedDialog(uint32_t top);

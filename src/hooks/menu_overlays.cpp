@@ -113,6 +113,8 @@ void ShowRandomMaps(Ctx& c, uint32_t dialog) {
   } else {
     ForgetMapOrder();
   }
+  // A new map is the one to play; one that was updated stays where it was in the list.
+  if (written && open.empty()) SelectMap(c, dialog, selected);
 }
 
 }  // namespace

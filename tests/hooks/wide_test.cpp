@@ -8,6 +8,7 @@
 
 #include "base/format.h"
 #include "hooks/fake_game.h"
+#include "hooks/map_list.h"
 #include "hooks/screen.h"
 #include "hooks/windows.h"
 #include "log_of.h"
@@ -267,6 +268,17 @@ TEST_F(MapList, IsPutNewestFirstOnceForEachList) {
   game.Pass();
   game.Append(menu + kChildren, dialog);
   EXPECT_EQ(OrderAfterPass(), "02431");
+}
+
+TEST_F(MapList, SelectsAMapByItsName) {
+  game.Pass();
+  Ctx& c = game.guest.ctx();
+  SelectMap(c, dialog, "map 2024-05-01");
+  EXPECT_EQ(SelectedMap(dialog), "map 2024-05-01");
+  EXPECT_EQ(game.functions[kSortList].calls, 2);
+  SelectMap(c, dialog, "map 2023");
+  SelectMap(c, dialog, "");
+  EXPECT_EQ(SelectedMap(dialog), "map 2024-05-01");
 }
 
 TEST_F(MapList, IsLeftAloneInAnotherFolderAndBetweenOtherWindows) {

@@ -51,9 +51,8 @@ std::shared_ptr<Job> StartJob(const random_map::Catalog& catalog, const random_m
                               const std::string& host_path, bool replace,
                               const random_map::Locale& locale) {
   const auto job = std::make_shared<Job>();
-  const FontText success = locale.Text(replace ? "Updated" : "Created") +
-                           FontText{" " + TitleOf(setup) + ": "} +
-                           locale.Text("it is at the top of the list.");
+  FontText success = locale.Text(replace ? "Updated" : "Created") + FontText{" " + TitleOf(setup)};
+  if (!replace) success += FontText{": "} + locale.Text("it is at the top of the list.");
   const auto fail = [job, locale](const std::string& why) {
     Finish(*job, false,
            locale.Text("Could not create the map:") + FontText{" "} + Reason(locale, why));
