@@ -98,7 +98,6 @@ MapScreens::Outcome MapScreens::TakeFinishedJob() {
 void MapScreens::PreparePanel() {
   if (!panel_.look().font) {
     random_map::Look look;
-    look.locale.Set(recomp::platform::Variable("QV_LANG"));
     look.font = GameFont(kTextFontSize);
     look.dialog = *DialogArt();
     for (int size = kSmallestButtonFont; look.dialog.button_up && size <= kLargestButtonFont;
@@ -106,6 +105,12 @@ void MapScreens::PreparePanel() {
       look.button_fonts.push_back(GameFont(size));
     }
     panel_.Init(std::move(look), RandomSeed());
+  }
+  random_map::Locale locale;
+  locale.Set(recomp::platform::Variable("QV_LANG"), UiLanguageChoice());
+  if (locale != panel_.look().locale) {
+    panel_.SetLocale(std::move(locale));
+    buttons_ = {};
   }
   if (said_ == LoadState::kAllRead && !panel_.look().catalog) {
     panel_.SetCatalog(&GameCatalog());

@@ -80,7 +80,7 @@ bool Show(uint32_t number, const NoticeText& text) {
   if (!font) return false;
 
   random_map::Locale locale;
-  locale.Set(recomp::platform::Variable("QV_LANG"));
+  locale.Set(recomp::platform::Variable("QV_LANG"), UiLanguageChoice());
   const float density = static_cast<float>(size) / kTextFontSize;
   const Image picture = DrawNotice(*font, text(locale), density);
   const int spare = (frame.src_w > 0 ? frame.src_w : kUsualFrameWidth) -

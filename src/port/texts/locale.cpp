@@ -1,11 +1,21 @@
 #include "port/texts/locale.h"
 
 namespace qv::random_map {
+namespace {
 
-void Locale::Set(std::string_view code) {
-  code_ = code.empty() ? "en" : code;
+bool HasLettersOf(int code_page, std::string_view lang) {
+  // All code pages begin with ASCII, and the Central European one has the German letters too.
+  return lang == "en" || CodePage(lang) == code_page ||
+         (lang == "de" && code_page == kCentralEuropean);
+}
+
+}  // namespace
+
+void Locale::Set(std::string_view game_lang, std::string_view choice) {
+  code_ = game_lang.empty() ? "en" : game_lang;
   code_page_ = CodePage(code_);
-  words_ = UiWords(code_);
+  words_ =
+      UiWords(choice.empty() || !HasLettersOf(code_page_, choice) ? code_ : std::string(choice));
 }
 
 FontText Locale::Text(std::string_view english) const {

@@ -1,5 +1,4 @@
-// A language for screens that write with the game's fonts. It does not follow the player's choice
-// of interface language, whose letters those fonts may lack.
+// A language for screens that write with the game's fonts.
 #pragma once
 
 #include <string>
@@ -12,13 +11,17 @@ namespace qv::random_map {
 
 class Locale {
  public:
-  void Set(std::string_view code);  // empty for English
+  // The game's language, empty for English, decides on the fonts. The texts are in the language
+  // that the player chose for them, if any, unless those fonts lack its letters.
+  void Set(std::string_view game_lang, std::string_view choice = {});
 
   const std::string& code() const { return code_; }
   int code_page() const { return code_page_; }
 
-  // The phrase in the language's code page. Without one, the English text as it is.
+  // The phrase in the code page of the fonts. Without one, the English text as it is.
   FontText Text(std::string_view english) const;
+
+  friend bool operator==(const Locale&, const Locale&) = default;
 
  private:
   std::string code_ = "en";

@@ -106,13 +106,23 @@ TEST_F(HostTest, AMapIsMadeEditedAndRemoved) {
   Press(SDL_SCANCODE_RETURN);
   for (const char* text : {"Edit random map", "3", "Update map"}) Click(text);
   FinishJob();
-  EXPECT_TRUE(Shows("|Updated " + title) && Contents(made / dialog->selected) != first);
+  EXPECT_TRUE(Shows("|Updated " + title + "|") && Contents(made / dialog->selected) != first);
   Press(SDL_SCANCODE_ESCAPE);
 
   EXPECT_FALSE(Click("Remove random map").written);
   EXPECT_EQ(Maps().size(), 1u);
   EXPECT_TRUE(Click("Remove? Click again").written);
   EXPECT_TRUE(Maps().empty());
+}
+
+TEST_F(HostTest, SpeaksTheLanguageThatIsChosenBetweenTwoVisits) {
+  Begin();
+  EXPECT_TRUE(Shows("|Random map|"));
+  SetUiLanguageChoice("de");
+  Frame();
+  EXPECT_TRUE(Shows("|Zufallskarte|"));
+  Click("Zufallskarte");
+  EXPECT_TRUE(Shows("|Karte erstellen|"));
 }
 
 TEST_F(HostTest, TheNextMapHasAnotherSeed) {

@@ -80,18 +80,23 @@ TEST_F(UiText, LoadsOnlyAChoiceThatItKnows) {
   }
 }
 
-TEST_F(UiText, ALocaleSpeaksItsOwnLanguageInItsCodePage) {
-  SetUiLanguageChoice("fr");
+TEST_F(UiText, ALocaleSpeaksTheChosenLanguageWhereTheGamesFontsCan) {
   const struct {
-    const char *code, *english, *bytes;
-  } kCases[] = {{"ru", "Cancel", "\xCE\xF2\xEC\xE5\xED\xE0"},
-                {"pl", "Might", "Si\xB3\x61"},
-                {"pl-PL", "Might", "Si?a"},
-                {"", "None|water", "None"},
-                {"ru", "caf\xE9", "caf\xE9"}};
+    const char *code, *choice, *english, *bytes;
+  } kCases[] = {{"ru", "", "Cancel", "\xCE\xF2\xEC\xE5\xED\xE0"},
+                {"pl", "", "Might", "Si\xB3\x61"},
+                {"pl-PL", "", "Might", "Si?a"},
+                {"", "", "None|water", "None"},
+                {"ru", "", "caf\xE9", "caf\xE9"},
+                {"en", "de", "Cancel", "Abbrechen"},
+                {"pl", "de", "Cancel", "Abbrechen"},
+                {"ru", "en", "Cancel", "Cancel"},
+                {"uk", "ru", "Cancel", "\xCE\xF2\xEC\xE5\xED\xE0"},
+                {"en", "ru", "Cancel", "Cancel"},
+                {"pl", "fr", "Might", "Si\xB3\x61"}};
   random_map::Locale locale;
   for (const auto& c : kCases) {
-    locale.Set(c.code);
+    locale.Set(c.code, c.choice);
     EXPECT_EQ(locale.Text(c.english).bytes, c.bytes);
   }
 }
