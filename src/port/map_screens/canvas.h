@@ -39,6 +39,7 @@ std::vector<Line> Wrap(const Font& font, const FontText& text, int32_t width);
 enum class Control {
   kTemplate,
   kTemplateEntry,
+  kTemplatePage,
   kSize,
   kPlayers,
   kRandomPlayers,

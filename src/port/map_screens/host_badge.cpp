@@ -61,14 +61,8 @@ void MapScreens::Show(const Rect& dialog) {
             : buttons_.ButtonPicture(panel_.look(), selection, pressed_, ScaleOf(frame), &changed);
   const random_map::Image& image = picture.image;
 
-  // The presentation leaves out a picture that crosses the edge, and the smaller layouts' frames
-  // have no room for the panel: unshrunk it would take all input unseen.
   const float drawn = open_ ? 1 : buttons_.density();
-  const auto needed = [](int size, int room) {
-    return room > 0 ? static_cast<float>(size) / static_cast<float>(room) : 0;
-  };
-  const float density =
-      std::max({drawn, needed(image.w, frame.src_w), needed(image.h, frame.src_h)});
+  const float density = FittingDensity(image.w, image.h, drawn);
   shrink_ = density / drawn;
   changed |= std::exchange(density_, density) != density;
   if (changed || badge_ != &picture) {

@@ -16,6 +16,11 @@ void Panel::Init(Look look, uint32_t seed) {
   StartOver(seed);
 }
 
+void Panel::SetLocale(Locale locale) {
+  look_.locale = std::move(locale);
+  dirty_ = true;
+}
+
 void Panel::SetCatalog(const Catalog* catalog) {
   look_.catalog = catalog;
   dirty_ = true;
@@ -89,6 +94,11 @@ Panel::Action Panel::Click(int x, int y, bool right) {
   // The picture may be older than the settings: several clicks can come between two frames.
   const auto hit =
       std::ranges::find_if(canvas_.hits, [&](const Hit& h) { return h.area.Holds(x, y); });
+  if (hit != canvas_.hits.end() && was_choosing && hit->control == Control::kTemplatePage) {
+    templates_open_ = true;
+    pages_turned_ += right ? -hit->dir : hit->dir;
+    return kNone;
+  }
   if (hit == canvas_.hits.end() || was_choosing != (hit->control == Control::kTemplateEntry)) {
     return kNone;
   }
@@ -122,6 +132,7 @@ bool Panel::Change(const Hit& hit, int dir) {
   switch (hit.control) {
     case Control::kTemplate:
       templates_open_ = true;
+      pages_turned_ = 0;
       break;
     case Control::kSize:
       form_.ChooseSize(hit.index);
@@ -189,6 +200,11 @@ Panel::Action Panel::Key(char key) {
 }
 
 bool Panel::Wheel(int x, int y, int dy) {
+  if (dy != 0 && templates_open_) {
+    if (std::ranges::count(canvas_.hits, Control::kTemplatePage, &Hit::control) == 0) return false;
+    pages_turned_ -= dy;
+    return dirty_ = true;
+  }
   if (dy == 0 || !card_.ScrollsAt(x, y)) return false;
   dirty_ |= card_.Scroll(-dy);
   return true;

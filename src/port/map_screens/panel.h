@@ -20,7 +20,8 @@ class Panel {
 
   // A new map, in the edit mode.
   void Init(Look look, uint32_t seed);
-  // These are read later than the rest of the look.
+  // These are known later than the rest of the look, or change.
+  void SetLocale(Locale locale);
   void SetCatalog(const Catalog* catalog);
   void SetHeroArt(const HeroArt* art);
   void SetTemplates(std::vector<TemplateInfo> templates);
@@ -81,6 +82,7 @@ class Panel {
   bool seed_focus_ = false;
   bool seed_typed_ = false;  // else the next digit replaces the seed
   bool templates_open_ = false;
+  int pages_turned_ = 0;  // from the page of the chosen template
 
   Image background_;
   Canvas canvas_;

@@ -44,6 +44,7 @@ constexpr Columns kLeftButton = {100, 292}, kRightButton = {308, 500}, kOnlyButt
 // The open list of templates.
 constexpr Columns kListBox = {14, 586};
 constexpr int32_t kListBottom = 618, kListMargin = 5, kListGap = 9;
+constexpr Columns kPages = {220, 380};
 constexpr int32_t kEntryPadding = 3, kEntryIndent = 8, kEntryGap = 4;
 constexpr int kMostInOneColumn = 10, kMostInTwoColumns = 24;
 
@@ -284,23 +285,40 @@ void FormPainter::DrawBigButtons() {
   }
 }
 
+// A list that is too long for the panel has pages, and below them a line that turns them.
 void FormPainter::DrawTemplateList() {
   const auto count = static_cast<int>(form_.templates().size());
   const int columns = 1 + (count > kMostInOneColumn) + (count > kMostInTwoColumns);
-  const int rows = (count + columns - 1) / columns;
   const int32_t row_height = font_.line() + 2 * kEntryPadding;
+  const int32_t turner = kListBottom - kListMargin - font_.line() - 2 * Controls::kPadding;
+  const auto rows_above = [&](int32_t bottom) {
+    return std::max((bottom - list_top_ - kListMargin - kEntryPadding) / row_height, 1);
+  };
+  int rows = (count + columns - 1) / columns;
+  const bool paged = rows > rows_above(kListBottom);
+  if (paged) rows = rows_above(turner);
+  const int on_page = rows * columns, pages = (count + on_page - 1) / on_page;
+  const auto chosen =
+      std::ranges::find(form_.templates(), form_.template_name(), &TemplateInfo::name);
+  const auto place = static_cast<int>(chosen - form_.templates().begin());
+  const int turned = (place % count / on_page + panel_.pages_turned_) % pages;
+  const int first = (turned + pages) % pages * on_page;
+
   const Rect box = {kListBox.left, list_top_, kListBox.right,
-                    std::min(list_top_ + rows * row_height + 2 * kListMargin, kListBottom)};
+                    paged ? kListBottom : list_top_ + rows * row_height + 2 * kListMargin};
   const int32_t column_width = (box.width() - 2 * kListMargin) / columns;
   canvas_.hits.clear();
   canvas_.Plate(box, kList, kEdge);
+  if (paged) {
+    controls_.ValueBox(kPages, turner,
+                       AsItIs(std::to_string(first / on_page + 1) + " / " + std::to_string(pages)),
+                       {Control::kTemplatePage, true});
+  }
 
-  for (int i = 0; i < count; ++i) {
-    const int32_t x = box.left + kListMargin + i / rows * column_width;
-    const int32_t y = box.top + kListMargin + i % rows * row_height;
+  for (int i = first; i < std::min(first + on_page, count); ++i) {
+    const int32_t x = box.left + kListMargin + (i - first) / rows * column_width;
+    const int32_t y = box.top + kListMargin + (i - first) % rows * row_height;
     const Rect entry = {x, y, x + column_width - kEntryGap, y + row_height};
-    if (entry.bottom >= box.bottom - kEntryPadding) continue;  // the list does not scroll
-
     const TemplateInfo& info = form_.templates()[i];
     uint32_t ink = form_.Fits(info) ? kInk : kDim;
     if (info.name == form_.template_name()) {

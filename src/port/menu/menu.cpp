@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cmath>
 #include <cstdio>
 #include <iterator>
 #include <optional>
@@ -83,17 +84,24 @@ class Row {
   uint64_t version_ = 0;
 };
 
+int InFrame(int length, float density) {
+  return static_cast<int>(static_cast<float>(length) / density + 0.5f);
+}
+
 // The presentation's badge, which the random map screens use at other times. Both operations tell
 // whether the frame has to be presented again.
 class Badge {
  public:
-  bool Show(const Picture& picture, uint64_t version, FramePoint at) {
-    const bool changed = &picture != shown_ || version != version_;
-    if (changed) gfx::SetPresentBadge(picture.argb.data(), picture.w, picture.h);
+  bool Show(const Picture& picture, uint64_t version, float density, FramePoint at) {
+    const bool changed = &picture != shown_ || version != version_ || density != density_;
+    if (changed) {
+      gfx::SetPresentBadgeDense(picture.argb.data(), picture.w, picture.h, density);
+    }
     gfx::SetPresentBadgePos(at.x, at.y, true);
     shown_ = &picture;
     version_ = version;
-    area_ = {at.x, at.y, at.x + picture.w, at.y + picture.h};
+    density_ = density;
+    area_ = {at.x, at.y, at.x + InFrame(picture.w, density), at.y + InFrame(picture.h, density)};
     return changed;
   }
 
@@ -105,11 +113,17 @@ class Badge {
   }
 
   const gfx::Rect& area() const { return area_; }
-  FramePoint ToPicture(FramePoint at) const { return {at.x - area_.left, at.y - area_.top}; }
+  FramePoint ToPicture(FramePoint at) const {
+    const auto in_picture = [this](int offset) {
+      return static_cast<int>(std::floor((static_cast<float>(offset) + 0.5f) * density_));
+    };
+    return {in_picture(at.x - area_.left), in_picture(at.y - area_.top)};
+  }
 
  private:
   const Picture* shown_ = nullptr;
   uint64_t version_ = 0;
+  float density_ = 1;  // picture pixels to a frame pixel
   gfx::Rect area_;
 };
 
@@ -206,20 +220,22 @@ int IconAt(const Menu& menu, std::optional<FramePoint> at) {
 bool ShowPanel(Host& host, Badge& badge, int y) {
   const Picture& picture = host.Draw();
   const gfx::Presentation frame = gfx::LastPresentation();
+  const float density = FittingDensity(picture.w, picture.h);
+  const int w = InFrame(picture.w, density), h = InFrame(picture.h, density);
+  const int base = InFrame(host.panel().base_height(), density);
   FramePoint at = {0, y};
   if (frame.src_w > 0 && frame.src_h > 0) {
-    at.x = std::max(frame.src_w - picture.w, 0) / 2;
-    at.y = std::max(
-        0, std::min((frame.src_h - host.panel().base_height()) / 2, frame.src_h - picture.h));
+    at.x = std::max(frame.src_w - w, 0) / 2;
+    at.y = std::max(0, std::min((frame.src_h - base) / 2, frame.src_h - h));
   }
-  return badge.Show(picture, host.panel().version(), at);
+  return badge.Show(picture, host.panel().version(), density, at);
 }
 
 bool ShowRow(Menu& menu, int under, int x, int y) {
   const Picture& picture = menu.row.Draw(under);
   const int frame_w = gfx::LastPresentation().src_w;
   const int left = std::min(x - picture.w, (frame_w > 0 ? frame_w - picture.w : x) - kRowMargin);
-  return menu.badge.Show(picture, menu.row.version(), {std::max(left, kRowMargin), y});
+  return menu.badge.Show(picture, menu.row.version(), 1, {std::max(left, kRowMargin), y});
 }
 
 bool AnswerAndShow(Menu& menu, Host& host, const Input::Pending& input, int x, int y) {

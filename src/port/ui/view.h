@@ -3,6 +3,7 @@
 
 #include <SDL3/SDL_events.h>
 
+#include <algorithm>
 #include <cstdint>
 
 #include "gfx/present_state.h"
@@ -28,5 +29,16 @@ struct FramePoint {
   int x = -1, y = -1;
 };
 FramePoint ToFrame(const SDL_MouseMotionEvent& motion);
+
+// The density at which a picture is shown: that at which it was drawn, or what it takes to fit the
+// last frame. The smaller layouts' frames have no room for every panel, which would take all input
+// with a part of it out of sight.
+inline float FittingDensity(int w, int h, float drawn = 1) {
+  const recomp::gfx::Presentation frame = recomp::gfx::LastPresentation();
+  const auto needed = [](int size, int room) {
+    return room > 0 ? static_cast<float>(size) / static_cast<float>(room) : 0;
+  };
+  return std::max({drawn, needed(w, frame.src_w), needed(h, frame.src_h)});
+}
 
 }  // namespace qv

@@ -199,6 +199,29 @@ TEST_F(PanelTest, TheTemplateListHasColumnsAndTakesTheNextClick) {
   EXPECT_FALSE(HitOf(panel.Picture(), kTemplate));
 }
 
+TEST_F(PanelTest, EachOfManyTemplatesCanBeChosen) {
+  constexpr int kCount = 200;
+  std::vector<TemplateInfo> templates;
+  for (int i = 0; i < kCount; ++i) templates.push_back({"T" + std::to_string(i), "", {}});
+  panel.SetTemplates(templates);
+  for (int i = 0; i < kCount; ++i) {
+    Click(panel, kTemplate);
+    // Either way round, with the mouse or the wheel.
+    for (int pages = 0; pages < kCount && !HitOf(panel.Picture(), kTemplateEntry, i); ++pages) {
+      if (i % 3 == 0) {
+        panel.Wheel(300, 300, -1);
+      } else {
+        Click(panel, kTemplatePage, 0, i % 3 == 1 ? 1 : -1);
+      }
+    }
+    ASSERT_TRUE(HitOf(panel.Picture(), kTemplateEntry, i)) << i;
+    Click(panel, kTemplateEntry, i);
+    ASSERT_EQ(setup.template_name, templates[i].name);
+  }
+  Click(panel, kTemplate);
+  EXPECT_TRUE(HitOf(panel.Picture(), kTemplateEntry, kCount - 1)) << "begins at the chosen one";
+}
+
 TEST_F(PanelTest, AClickOnARowThatIsGoneDoesNothing) {
   const Rect last_row = HitOf(panel.Picture(), kFaction, 5)->area;
   Click(panel, kPlayers, 0);

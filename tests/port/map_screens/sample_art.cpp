@@ -96,7 +96,7 @@ class SampleArtTest : public testing::TestWithParam<std::string> {
         {Panel::Mode::kEdit, title + space + panel.Text("already exists: choose another seed.")},
         {Panel::Mode::kWorking, panel.Text("Creating") + title},
         {Panel::Mode::kDone,
-         panel.Text("Updated") + title + space + panel.Text("it is at the top of the list.")}};
+         panel.Text("Created") + title + space + panel.Text("it is at the top of the list.")}};
     panel.EditMap(
         {.players = {{.human = true}, {}}, .random_humans = true, .random_computers = true},
         title.bytes);
@@ -110,11 +110,15 @@ class SampleArtTest : public testing::TestWithParam<std::string> {
 
   void CheckAll() {
     panel.Init(look, 888'888'888);
-    panel.SetTemplates(ShippedTemplates());
+    std::vector<TemplateInfo> templates = ShippedTemplates();
+    panel.SetTemplates(templates);
     Check(panel.Picture(), "new");
     const size_t form_labels = panel.Picture().labels.size();
     Click(panel, kTemplate);
     Check(panel.Picture(), "list", form_labels);
+    templates.resize(100, templates.back());
+    panel.SetTemplates(templates);
+    Check(panel.Picture(), "pages", form_labels);
     panel.Key(Panel::kEscape);
     CheckHeroes();
     CheckMessages();

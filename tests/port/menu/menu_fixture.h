@@ -95,11 +95,11 @@ class MenuFixture : public testing::Test, protected TestRepository {
 
   // To a pixel of the badge, as a mouse does.
   void PointAt(int x, int y) const {
-    const auto in_window = [this](int pixel) {
-      return (static_cast<float>(pixel) + 0.5f) * scale_;
+    const auto in_window = [this](int origin, int pixel) {
+      return (origin + (static_cast<float>(pixel) + 0.5f) / Badge().density) * scale_;
     };
     EXPECT_FALSE(OnAppInput(recomp::hle::user32::MotionEvent(
-        0, {in_window(Badge().x + x), in_window(Badge().y + y)}, {})));
+        0, {in_window(Badge().x, x), in_window(Badge().y, y)}, {})));
   }
   // True when the game does not get it.
   static bool Button(bool down, uint8_t button = SDL_BUTTON_LEFT) {

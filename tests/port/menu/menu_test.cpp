@@ -256,6 +256,28 @@ TEST_F(MenuTest, EverySettingIsKeptAtOnce) {
   EXPECT_TRUE(Find("Schwarz") && Find("Bikubisch, scharf"));
 }
 
+TEST_F(MenuTest, TallPanelShrinksIntoTheFrameAndIsStillHit) {
+  std::string list;
+  for (char c = 'a'; c <= 'z'; ++c) {
+    list += std::string(list.empty() ? "" : ",") + R"({"code":"x)" + c + R"(","name":"Language )" +
+            c + R"(","url":"https://host/x","sha256":")" + std::string(64, c == 'z' ? 'a' : 'b') +
+            R"(","size":5})";
+  }
+  recomp::test::PutContents(home / "languages.json", R"({"languages":[)" + list + "]}");
+  LoadLanguages(home.path());
+  SetScreen(800, 600, 2);
+  Frame();
+  ClickGear();
+  const int whole = Badge().ih;
+  Click("English");
+  ASSERT_GT(Badge().ih, 600);
+  EXPECT_LE(Badge().y + Badge().ih / Badge().density, 600);
+  Click("Language z");
+  EXPECT_TRUE(Find("Language pack"));
+  Click("Cancel");
+  EXPECT_EQ(std::pair(Badge().ih, Badge().density), std::pair(whole, 1.f));
+}
+
 TEST_F(MenuTest, GameLanguageIsPickedForTheNextStart) {
   LoadLanguages(home.path());
   const auto pick = [this](const char* from, const char* to) { Click(from), Click(to); };
