@@ -17,6 +17,16 @@ using namespace title;
 
 constexpr Point kFrame{1024, 768}, kDisplay{1200, 900};
 
+// Where that is on the display, without its frame.
+Box InsideOf(const std::string& window) {
+  const std::string numbers =
+      RunCommand("xwininfo -id " + window + " | grep -E 'Absolute|Width|Height' | cut -d: -f2")
+          .output;
+  int x = 0, y = 0, w = 0, h = 0;
+  std::sscanf(numbers.c_str(), "%d %d %d %d", &x, &y, &w, &h);
+  return {x, y, x + w, y + h};
+}
+
 class StillTitle : public testing::TestWithParam<const char*> {
  protected:
   StillTitle() { game.variables["QV_GFX"] = GetParam(); }
@@ -29,15 +39,7 @@ class StillTitle : public testing::TestWithParam<const char*> {
     ASSERT_TRUE(WaitUntil([&] { return MenuFillsWindow(); }));
   }
 
-  // The window's inside, on the display.
-  Box Place() const {
-    const std::string numbers =
-        RunCommand("xwininfo -id " + window + " | grep -E 'Absolute|Width|Height' | cut -d: -f2")
-            .output;
-    int x = 0, y = 0, w = 0, h = 0;
-    std::sscanf(numbers.c_str(), "%d %d %d %d", &x, &y, &w, &h);
-    return {x, y, x + w, y + h};
-  }
+  Box Place() const { return InsideOf(window); }
 
   int Width() const {
     const Box place = Place();
@@ -111,6 +113,29 @@ TEST_P(StillTitle, OutlastsFiftySwitchesWithOnePointer) {
     white = Near(game.display().Rgb(inside.x, inside.y), 0xFFFFFF) ? white + 1 : 0;
     return white == 100;
   }));
+}
+
+TEST(WindowOnASmallDisplay, FitsItAlsoWhenTheGameSetsItsMode) {
+  Session game{1366, 768};
+  for (const bool first : {true, false}) {
+    game.Start();
+    game.NewGame();
+    if (first) {
+      game.Key("o f");
+      ASSERT_TRUE(game.Logs("display mode 1366 x 768, full screen 0"));
+    }
+    const std::string window = RunCommand("xdotool getactivewindow | tr -d '\n'").output;
+    const auto fits = [&] {
+      const Box place = InsideOf(window);
+      return place.r - place.l == 1160 && place.b - place.t == 652 && place.l > 0 &&
+             place.r < 1366 && place.b < 768;
+    };
+    EXPECT_TRUE(WaitUntil(fits)) << InsideOf(window);
+    game.Window("land");  // it has gone round its loop
+    EXPECT_TRUE(fits()) << InsideOf(window);
+    game.Keep(first ? "small-display" : "small-display-restarted");
+    EXPECT_EQ(game.Quit(), 0);
+  }
 }
 
 TEST(FilterKey, WorksWhileThePictureStandsStill) {

@@ -61,10 +61,23 @@ void MakeResizable(SDL_Window* host, Size picture) {
   SDL_SetWindowResizable(host, true);
 }
 
-// The shape comes first: SDL would bend the new size to the old one.
-void Resize(SDL_Window* host, Size picture, Size points) {
+// To the size of the picture, or to less of it when the player wants a window and the desktop has
+// no room for that.
+void Resize(SDL_Window* host, Size picture) {
+  Size size = ToPoints(picture, SDL_GetWindowPixelDensity(host)), before;
+  const SDL_DisplayID display = SDL_GetDisplayForWindow(host);
+  std::optional<Size> shrunk;
+  if (SDL_Rect usable;
+      g_windowed == Choice::kWindowed && SDL_GetDisplayUsableBounds(display, &usable)) {
+    shrunk = ShrunkToFit(size, {usable.w, usable.h});
+  }
+  SDL_GetWindowSize(host, &before.w, &before.h);
+  size = shrunk.value_or(size);
+  // The shape comes first: SDL would bend the new size to the old one.
   MakeResizable(host, picture);
-  SDL_SetWindowSize(host, points.w, points.h);
+  SDL_SetWindowSize(host, size.w, size.h);
+  const auto centre = static_cast<int>(SDL_WINDOWPOS_CENTERED_DISPLAY(display));
+  if (shrunk && size != before) SDL_SetWindowPosition(host, centre, centre);
 }
 
 std::optional<SDL_DisplayMode> HostModeFor(SDL_Window* host, Size screen) {
@@ -95,16 +108,7 @@ void EnterFullscreen(SDL_Window* host, uint32_t hwnd, Size screen) {
 
 void LeaveFullscreen(SDL_Window* host, Size picture) {
   SDL_SetWindowFullscreen(host, false);
-  const Size size = ToPoints(picture, SDL_GetWindowPixelDensity(host));
-  const SDL_DisplayID display = SDL_GetDisplayForWindow(host);
-  std::optional<Size> shrunk;
-  if (SDL_Rect usable;
-      g_windowed == Choice::kWindowed && SDL_GetDisplayUsableBounds(display, &usable)) {
-    shrunk = ShrunkToFit(size, {usable.w, usable.h});
-  }
-  Resize(host, picture, shrunk.value_or(size));
-  const auto centre = static_cast<int>(SDL_WINDOWPOS_CENTERED_DISPLAY(display));
-  if (shrunk) SDL_SetWindowPosition(host, centre, centre);
+  Resize(host, picture);
 }
 
 void UpdateFullscreenAll() {
@@ -198,9 +202,7 @@ const Registrar r_ChangeDisplaySettingsA("user32.dll", "ChangeDisplaySettingsA",
 }  // namespace
 
 void ResizeHostWindow(uint32_t hwnd, Size pixels) {
-  CallWithHostWindow(hwnd, [pixels](SDL_Window* host) {
-    Resize(host, pixels, ToPoints(pixels, SDL_GetWindowPixelDensity(host)));
-  });
+  CallWithHostWindow(hwnd, [pixels](SDL_Window* host) { Resize(host, pixels); });
 }
 
 void UpdateFullscreen(uint32_t hwnd) {
