@@ -43,6 +43,12 @@ SDL_MessageBoxFlags IconOf(BoxType type) {
   return type.icon < std::size(kIcons) ? kIcons[type.icon] : 0;
 }
 
+// What a box answers that is closed without a button.
+int AnswerOfClosing(const std::vector<Button>& buttons) {
+  const auto cancel = std::ranges::find(buttons, kCancel.buttonID, &Button::buttonID);
+  return (cancel != buttons.end() ? *cancel : buttons.back()).buttonID;
+}
+
 // Gives the id of the chosen button.
 int ShowMessageBox(uint32_t owner, const std::string& text, const std::string& caption,
                    BoxType type) {
@@ -61,7 +67,7 @@ int ShowMessageBox(uint32_t owner, const std::string& text, const std::string& c
     }
   }
   const std::string title = win32::AnsiToUtf8(caption), message = win32::AnsiToUtf8(text);
-  int chosen = -1;
+  int answer = usual.buttonID;
   CallOnMainThreadAndWait([&] {
     const SDL_MessageBoxData box{.flags = IconOf(type) | SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT,
                                  .window = SdlWindowFor(owner),
@@ -69,11 +75,14 @@ int ShowMessageBox(uint32_t owner, const std::string& text, const std::string& c
                                  .message = message.c_str(),
                                  .numbuttons = static_cast<int>(buttons.size()),
                                  .buttons = buttons.data()};
-    if (SDL_ShowMessageBox(&box, &chosen)) return;
-    chosen = -1;
-    WarnF("MessageBox: cannot show a dialog (%s); answering \"%s\"\n", SDL_GetError(), usual.text);
+    int chosen = -1;
+    if (!SDL_ShowMessageBox(&box, &chosen)) {
+      return WarnF("MessageBox: cannot show a dialog (%s); answering \"%s\"\n", SDL_GetError(),
+                   usual.text);
+    }
+    answer = chosen < 0 ? AnswerOfClosing(buttons) : chosen;
   });
-  return chosen < 0 ? usual.buttonID : chosen;
+  return answer;
 }
 
 uint64_t hle_MessageBoxA(Ctx& c) {

@@ -234,6 +234,14 @@ TEST_F(Player, AGameThatAsksBeforeItClosesAsksOnce) {
   EXPECT_EQ(std::ranges::count(sent, kWmClose, &Seen::msg), 1);
 }
 
+TEST_F(Player, AMessageBoxThatIsClosedAnswersCancelOrTheLastButton) {
+  const std::pair<uint32_t, uint32_t> answers[] = {{0x21, 2}, {0x22, 5}, {0x24, 7}, {0x26, 2}};
+  const test::Child player("sh -c 'while xdotool key alt+F4; do sleep 0.1; done'");
+  for (const auto& [type, answer] : answers) {
+    EXPECT_EQ(User("MessageBoxA", hwnd, "Delete it?", "Question", type), answer) << type;
+  }
+}
+
 TEST_F(Player, AMessageBoxTakesEscapeForCancel) {
   const test::Child player("sh -c 'while xdotool key Escape; do sleep 0.1; done'");
   EXPECT_EQ(User("MessageBoxA", hwnd, "Save first?", "Question", 0x23), 2u);
