@@ -69,9 +69,11 @@ bool MakeActive(uint32_t hwnd) {
 
 void ActivateApp(uint32_t hwnd, bool active) {
   const std::lock_guard lock(g_mu);
+  Window* const window = active ? Win(hwnd) : nullptr;
+  if (window) window->minimized = false;  // the player has brought it back
   if ((g_active == hwnd) == active) return;
   g_focus = g_active = active ? hwnd : 0;
-  if (Window* const window = Win(hwnd); window && active) Invalidate(*window);
+  if (window) Invalidate(*window);
   Post(hwnd, kWmActivateApp, active);
   Post(hwnd, kWmActivate, active);
   Post(hwnd, active ? kWmSetFocus : kWmKillFocus);

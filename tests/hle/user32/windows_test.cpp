@@ -131,6 +131,20 @@ TEST_F(Windows, ShowingActivatesOnce) {
   EXPECT_EQ(Sent(), Messages{});
 }
 
+// By the task bar, say.
+TEST_F(Windows, AreNoLongerIconicOnceThePlayerHasBroughtThemBack) {
+  const uint32_t hwnd = Create();
+  SetExclusiveMode(hwnd, 640, 480);
+  User("ShowWindow", hwnd, 1);
+  for (const bool active : {false, true}) {
+    User("CloseWindow", hwnd);
+    if (!active) Give(hwnd, {.type = SDL_EVENT_WINDOW_FOCUS_LOST});
+    EXPECT_TRUE(User("IsIconic", hwnd));
+    Give(hwnd, {.type = SDL_EVENT_WINDOW_FOCUS_GAINED});
+    EXPECT_FALSE(User("IsIconic", hwnd));
+  }
+}
+
 TEST_F(Windows, MovingTellsWhatHasChanged) {
   const uint32_t hwnd = Create(kFramed, {100, 50}, {640, 480});
   User("ClientToScreen", hwnd, out);
