@@ -148,6 +148,7 @@ void Pump() {
   if (poll) g_next_poll_ns = now_ns + kPollIntervalNs;
   if (!std::exchange(g_waited_in_vain, false) && poll) {
     for (SDL_Event event; SDL_PollEvent(&event);) RouteHostEvent(event, now_ns);
+    if (const auto motion = TakeHeldMotion()) RouteHostEvent(*motion, now_ns);
   }
   // The game's own picture has not changed, so it need not draw anything for its WM_PAINT.
   if (std::exchange(g_picture_lost, false)) PresentAgain();
@@ -265,6 +266,7 @@ void EnsureSdlVideo() {
   ApplyTestZoom();
   if (!SDL_Init(SDL_INIT_VIDEO)) EndWithoutDisplay(SDL_GetError());
   if (!HasDisplay() && !Background()) EndWithoutDisplay("there is no display to show the game on");
+  HoldMotionsBack();
   MeasureDesktop();
   g_sdl_up = true;
 }

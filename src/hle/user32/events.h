@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 
 #include "hle/user32/input.h"
 
@@ -20,6 +21,10 @@ void WaitForHostEvent(std::chrono::milliseconds at_most);
 bool TakenBy(InputHook hook, const SDL_Event& event);
 
 void LoseFocus(uint32_t hwnd);
+
+// held_motions.cpp
+void HoldMotionsBack();
+std::optional<SDL_Event> TakeHeldMotion();  // once the pump has emptied SDL's queue
 
 // touch.cpp
 void HandleFinger(const SDL_TouchFingerEvent& event, uint64_t now_ns);

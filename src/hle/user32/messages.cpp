@@ -222,6 +222,20 @@ void Post(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {
   PostTo(ReceiverFor(hwnd), MakeMsg(hwnd, msg, wparam, lparam));
 }
 
+void PostMotion(uint32_t hwnd, uint32_t keys, Point at) {
+  const uint32_t tid = ReceiverFor(hwnd);
+  const Msg message = MakeMsg(hwnd, kWmMouseMove, keys, Halves(at.x, at.y));
+  {
+    const std::lock_guard lock(g_mu);
+    std::deque<Msg>& msgs = g_queues[tid].msgs;
+    const bool replaces = !msgs.empty() && msgs.back().msg == kWmMouseMove &&
+                          msgs.back().hwnd == hwnd && msgs.back().wparam == keys;
+    if (replaces) msgs.pop_back();
+    msgs.push_back(message);
+  }
+  g_queue_cv.notify_all();
+}
+
 void PostCharacter(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {
   const uint32_t tid = ReceiverFor(hwnd);
   const Msg message = MakeMsg(hwnd, msg, wparam, lparam);

@@ -33,7 +33,12 @@ void PostTo(uint32_t tid, const Msg& message);
 // To the window's thread; to the calling one when it is no window.
 void Post(uint32_t hwnd, uint32_t msg, uint32_t wparam = 0, uint32_t lparam = 0);
 
-// The same, but ahead of the keys and clicks that wait. Else the Return that ends a quickly typed
+// The pointer is at this place of the window. A motion that the guest has not taken yet gives way
+// to the next, as long as nothing has come between them: else a click waits behind all that a fast
+// mouse has told meanwhile.
+void PostMotion(uint32_t hwnd, uint32_t keys, Point at);
+
+// Like Post, but ahead of the keys and clicks that wait. Else the Return that ends a quickly typed
 // name would overtake its letters.
 void PostCharacter(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam);
 

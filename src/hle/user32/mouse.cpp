@@ -156,7 +156,7 @@ void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
     g_pointer_out = bounds && (bounds->empty() || ClampedInto(at, *bounds) != at);
   }
   g_mouse = origin + at;
-  Post(hwnd, kWmMouseMove, MouseKeys(), Halves(at.x, at.y));
+  PostMotion(hwnd, MouseKeys(), at);
 }
 
 // It acts where the last motion has left the pointer.

@@ -122,6 +122,7 @@ TEST_F(Input, AHotKeyTakesThePlaceOfItsPress) {
 TEST_F(Input, ButtonsActWhereTheLastMotionWas) {
   SDL_SetWindowSize(SdlWindowFor(hwnd), 2000, 1200);
   Move(10, 300);
+  Give(hwnd, ButtonEvent(SDL_BUTTON_X1, true));
   Move(600, 300);
   Left(true, 2);
   Give(hwnd, ButtonEvent(SDL_BUTTON_X1, true));
@@ -129,14 +130,55 @@ TEST_F(Input, ButtonsActWhereTheLastMotionWas) {
   Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = 0.008f}});
   Left(false, 2);
   Give(hwnd, MotionEvent(kTestPointer, {900, 7}, {}));
-  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(0, 150)},
-                               {kWmMouseMove, 0, Halves(200, 150)},
+  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(200, 150)},
                                {kWmLButtonDblClk, 1, Halves(200, 150)},
                                {kWmMouseWheel, 0xFFC40001, Halves(300, 200)},
                                {kWmLButtonUp, 0, Halves(200, 150)},
                                {kWmMouseMove, 0, Halves(900, 7)}}));
   User("GetCursorPos", out);
   EXPECT_EQ(Rd<Point>(out), (Point{1000, 57}));
+}
+
+TEST_F(Input, OfMotionsThatFollowEachOtherOnlyTheLastWaits) {
+  const uint32_t other = Create();
+  const auto move = [&](uint32_t window, float x) { Give(window, MotionEvent(0, {x, 0}, {})); };
+  for (const float x : {1, 2}) move(hwnd, x);
+  Left(true);
+  for (const float x : {3, 4}) move(hwnd, x);
+  move(other, 5);
+  move(hwnd, 6);
+  Left(false);
+  move(hwnd, 7);
+  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, 2},
+                               {kWmLButtonDown, 1, 2},
+                               {kWmMouseMove, 1, 4},
+                               {kWmMouseMove, 1, 5},
+                               {kWmMouseMove, 1, 6},
+                               {kWmLButtonUp, 0, 6},
+                               {kWmMouseMove, 0, 7}}));
+}
+
+// SDL keeps 65,535 events.
+TEST_F(Input, AFloodOfMotionsLosesNoClick) {
+  const auto push = [&](SDL_Event event) {
+    event = InWindow(event, SDL_GetWindowID(SdlWindowFor(hwnd)));
+    return SDL_PushEvent(&event);
+  };
+  const auto flood = [&](float y) {
+    for (int x = 1; x <= 70'000; ++x) push(MotionEvent(0, {static_cast<float>(x % 500), y}, {}));
+  };
+  Taken();
+  flood(1);
+  EXPECT_TRUE(push(ButtonEvent(SDL_BUTTON_LEFT, true)));
+  flood(2);
+  EXPECT_TRUE(push(KeyEvent(SDL_SCANCODE_A, true)));
+  push(MotionEvent(0, {7, 3}, {}));
+  ASSERT_TRUE(WaitUntil([&] { return PumpHostEvents(), Down('A'); }));
+  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(0, 1)},
+                               {kWmLButtonDown, 1, Halves(0, 1)},
+                               {kWmMouseMove, 1, Halves(0, 2)},
+                               {kWmKeyDown, 'A', 0x001E0001},
+                               {kWmMouseMove, 1, Halves(7, 3)}}));
 }
 
 TEST_F(Input, AReleaseIsDroppedExactlyWhenItsPressWas) {
@@ -217,11 +259,10 @@ TEST_F(Input, AClipHoldsTheSystemsCursorButNotTheGamesOwn) {
   EXPECT_EQ(Rd<Point>(out), (Point{110, 650}));
   g_proc->game.own_cursor = false;
   for (int i = 0; i < 2; ++i) Give(hwnd, MotionEvent(0, {}, {0.75f, 5}));
+  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(11, 600)}}));
   g_proc->game.own_cursor = true;
   Move(1, 2);
-  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(10, 600)},
-                               {kWmMouseMove, 0, Halves(11, 600)},
-                               {kWmMouseMove, 0, Halves(1, 2)}}));
+  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(1, 2)}}));
   EXPECT_EQ(User("ShowCursor", 1), 1u);
   EXPECT_FALSE(SDL_CursorVisible());
 }
