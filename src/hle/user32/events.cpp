@@ -229,7 +229,10 @@ void HandleSdlEvent(const SDL_Event& event) {
     case SDL_EVENT_MOUSE_BUTTON_UP:
       return Translate(event, event.button, TranslateButton);
     case SDL_EVENT_MOUSE_WHEEL:
-      return Translate(event, event.wheel, TranslateWheel);
+      if (const auto steps = InWholeSteps(event.wheel)) {
+        Translate({.wheel = *steps}, *steps, TranslateWheel);
+      }
+      return;
   }
   if (event.type >= SDL_EVENT_WINDOW_FIRST && event.type <= SDL_EVENT_WINDOW_LAST) {
     HandleWindowEvent(event.window);

@@ -170,10 +170,17 @@ void TranslateButton(uint32_t hwnd, const SDL_MouseButtonEvent& event) {
   if (!dropped) PostButton(hwnd, *button, down, event.clicks == 2);
 }
 
+// A touchpad tells small parts of a step. Nothing until they have added up to one.
+std::optional<SDL_MouseWheelEvent> InWholeSteps(SDL_MouseWheelEvent event) {
+  static float rest = 0;
+  if (rest * event.y < 0) rest = 0;  // the player has turned back
+  rest = std::modf(rest + event.y, &event.y);
+  return event.y != 0 ? std::optional(event) : std::nullopt;
+}
+
 // Unlike the other mouse messages, this one tells the place on the screen.
 void TranslateWheel(uint32_t hwnd, const SDL_MouseWheelEvent& event) {
   const int32_t delta = Truncated(kWheelStep * event.y);
-  if (delta == 0) return;
   EmitRawInput(Kind::Wheel, 0, delta);
   const Point at = g_mouse;
   Post(hwnd, kWmMouseWheel, MouseKeys() | Halves(0, delta), Halves(at.x, at.y));

@@ -21,6 +21,7 @@ inline std::atomic<bool> g_pointer_inside = false;
 // mouse.cpp, on the main thread
 void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event);
 void TranslateButton(uint32_t hwnd, const SDL_MouseButtonEvent& event);
+std::optional<SDL_MouseWheelEvent> InWholeSteps(SDL_MouseWheelEvent event);
 void TranslateWheel(uint32_t hwnd, const SDL_MouseWheelEvent& event);
 bool GameHoldsButton(uint8_t sdl_button);
 void ReleaseButtons(uint32_t hwnd);  // now, and not again when the player lets go

@@ -125,7 +125,7 @@ bool MapScreens::PanelInput(const SDL_Event& event, int x, int y) {
       }
       return true;
     case SDL_EVENT_MOUSE_WHEEL:
-      if (panel_.Wheel(x, y, (event.wheel.y > 0) - (event.wheel.y < 0))) WakeIdleGame();
+      if (panel_.Wheel(x, y, static_cast<int>(event.wheel.y))) WakeIdleGame();
       return true;
     default:
       return event.type == SDL_EVENT_KEY_UP || event.type == SDL_EVENT_MOUSE_BUTTON_UP;

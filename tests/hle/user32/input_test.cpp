@@ -126,13 +126,12 @@ TEST_F(Input, ButtonsActWhereTheLastMotionWas) {
   Move(600, 300);
   Left(true, 2);
   Give(hwnd, ButtonEvent(SDL_BUTTON_X1, true));
-  Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = -0.5f}});
-  Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = 0.008f}});
+  Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = -2}});
   Left(false, 2);
   Give(hwnd, MotionEvent(kTestPointer, {900, 7}, {}));
   EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(200, 150)},
                                {kWmLButtonDblClk, 1, Halves(200, 150)},
-                               {kWmMouseWheel, 0xFFC40001, Halves(300, 200)},
+                               {kWmMouseWheel, 0xFF100001, Halves(300, 200)},
                                {kWmLButtonUp, 0, Halves(200, 150)},
                                {kWmMouseMove, 0, Halves(900, 7)}}));
   User("GetCursorPos", out);
@@ -179,6 +178,20 @@ TEST_F(Input, AFloodOfMotionsLosesNoClick) {
                                {kWmMouseMove, 1, Halves(0, 2)},
                                {kWmKeyDown, 'A', 0x001E0001},
                                {kWmMouseMove, 1, Halves(7, 3)}}));
+}
+
+TEST_F(Input, ATouchpadsSwipeIsToldInWholeSteps) {
+  const auto swipe = [&](int times, float y) {
+    for (int i = 0; i < times; ++i) {
+      Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = y}});
+    }
+    Messages steps = Taken();
+    for (Seen& m : steps) m.lparam = 0;
+    return steps;
+  };
+  EXPECT_EQ(swipe(15, 0.1f), (Messages{{kWmMouseWheel, 120 << 16}}));
+  EXPECT_EQ(swipe(1, -1), (Messages{{kWmMouseWheel, 0xFF880000}})) << "half a step is left over";
+  EXPECT_EQ(swipe(1, 2.5f), (Messages{{kWmMouseWheel, 240 << 16}}));
 }
 
 TEST_F(Input, AReleaseIsDroppedExactlyWhenItsPressWas) {
@@ -294,7 +307,7 @@ TEST_F(Input, TheRawSinkHearsWholeStepsAndNoRepeats) {
   for (const bool down : {true, true, false}) Give(hwnd, KeyEvent(SDL_SCANCODE_RCTRL, down));
   for (int i = 0; i < 2; ++i) Give(hwnd, MotionEvent(0, {}, {0.5f, -0.75f}));
   for (const uint8_t button : {2, 3, 5, 6}) Give(hwnd, ButtonEvent(button, true));
-  Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = -0.5f}});
+  Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = -1}});
   const decltype(heard) expected = {{RawInput::Kind::Key, 0x9D, 1},
                                     {RawInput::Kind::Key, 0x9D, 0},
                                     {MouseX, 0, 1},
@@ -302,7 +315,7 @@ TEST_F(Input, TheRawSinkHearsWholeStepsAndNoRepeats) {
                                     {MouseButton, 2, 1},
                                     {MouseButton, 1, 1},
                                     {MouseButton, 4, 1},
-                                    {Wheel, 0, -60}};
+                                    {Wheel, 0, -120}};
   EXPECT_EQ(heard, expected);
 }
 
