@@ -55,6 +55,10 @@ inline constexpr uint32_t kWsVisible = 0x10000000;
 inline constexpr uint32_t kWsChild = 0x40000000;
 inline constexpr uint32_t kCsDblClks = 8;
 
+// Two clicks are a double click when they are no further apart than this.
+inline constexpr uint32_t kDoubleClickMs = 500;
+inline constexpr int kDoubleClickPixels = 4;
+
 inline constexpr uint32_t kDesktopWindow = 0x10000;
 
 // Last errors that only this library leaves.

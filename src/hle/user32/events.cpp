@@ -169,7 +169,9 @@ bool EndsTakenPress(const SDL_MouseButtonEvent& event) {
 
 void NotePress(const SDL_MouseButtonEvent& press, bool taken) {
   EndsTakenPress(press);
-  if (taken) g_taken_presses.insert({press.which, press.button});
+  if (!taken) return;
+  g_taken_presses.insert({press.which, press.button});
+  ForgetClick();
 }
 
 template <class Event>

@@ -15,6 +15,7 @@
 #include "hle/user32/events.h"
 #include "hle/user32/host.h"
 #include "hle/user32/made_up_events.h"
+#include "hle/user32/pointer.h"
 #include "hle/user32/window.h"
 
 namespace recomp::hle::user32 {
@@ -107,7 +108,8 @@ class PadPlayer {
  public:
   Puppet puppet;
 
-  void Play(const PadState& state, Size window, uint64_t now_ns) {
+  void Play(const PadState& state, uint32_t hwnd, Size window, uint64_t now_ns) {
+    FindPointer(hwnd, window);
     MovePointer(state.left_stick, window, now_ns);
     for (size_t i = 0; i < kButtonCount; ++i) SetButton(i, state.down[i]);
     Scroll(state.right_stick, now_ns);
@@ -119,25 +121,34 @@ class PadPlayer {
   }
 
  private:
+  // The pointer goes on from where the mouse or a finger has left it, and begins in the middle when
+  // nothing has moved it yet.
+  void FindPointer(uint32_t hwnd, Size window) {
+    const Point pixel = g_mouse;
+    if (pixel == pixel_ && window == window_) return;
+    pointer_ = pixel == Point{}
+                   ? PointF{static_cast<float>(window.w) / 2, static_cast<float>(window.h) / 2}
+                   : PointerInWindow(hwnd);
+    pixel_ = pixel;
+    window_ = window;
+  }
+
   void MovePointer(PointF stick, Size window, uint64_t now_ns) {
     const auto w = static_cast<float>(window.w), h = static_cast<float>(window.h);
     const uint64_t elapsed_ns = now_ns - last_ns_.value_or(now_ns);
-    if (!last_ns_) pointer_ = {w / 2, h / 2};
     last_ns_ = now_ns;
-
-    // The pointer goes on from where the mouse has left it.
-    PointF mouse;
-    SDL_GetMouseState(&mouse.x, &mouse.y);
-    if (mouse_ && *mouse_ != mouse) pointer_ = mouse;
-    mouse_ = mouse;
-
     if (stick == PointF{}) return;
     const float seconds =
         std::min(kLongestStep, static_cast<float>(elapsed_ns) / SDL_NS_PER_SECOND);
     const float step = g_pad_speed * w * kWidthsPerSecond * seconds;
     pointer_ = {std::clamp(pointer_.x + stick.x * step, 0.f, w - 1),
                 std::clamp(pointer_.y + stick.y * step, 0.f, h - 1)};
+    SendPointer();
+  }
+
+  void SendPointer() {
     puppet.Motion(pointer_);
+    pixel_ = g_mouse;
   }
 
   void SetButton(size_t button, bool down) {
@@ -145,7 +156,7 @@ class PadPlayer {
     const PadAction action = down ? g_pad_map[button] : *held_[button];
     held_[button] = down ? std::optional(action) : std::nullopt;
     if (action.mouse) {
-      puppet.Motion(pointer_);
+      SendPointer();
       puppet.Button(action.mouse, down);
     } else if (action.key) {
       puppet.Key(down ? action.mod : action.key, down);
@@ -168,7 +179,8 @@ class PadPlayer {
 
   std::optional<uint64_t> last_ns_;
   PointF pointer_;
-  std::optional<PointF> mouse_;
+  Point pixel_;  // of the game, on which that is
+  Size window_;
   std::array<std::optional<PadAction>, kButtonCount> held_;  // what each button has pressed
   bool scrolling_ = false;
 };
@@ -200,11 +212,12 @@ void NotePadPluggedIn() {
 void PadTick(uint64_t now_ns) {
   SDL_Gamepad* const pad = g_pad_on ? ConnectedPad() : nullptr;
   if (!pad) return g_player.ReleaseAll();
-  SDL_Window* const host = SdlWindowFor(NewestHostedWindow());
+  const uint32_t hwnd = NewestHostedWindow();
+  SDL_Window* const host = SdlWindowFor(hwnd);
   Size size;
   if (!host || !SDL_GetWindowSize(host, &size.w, &size.h) || size.w < 1 || size.h < 1) return;
   g_player.puppet.window = SDL_GetWindowID(host);
-  g_player.Play(Read(pad), size, now_ns);
+  g_player.Play(Read(pad), hwnd, size, now_ns);
 }
 
 }  // namespace recomp::hle::user32

@@ -1,10 +1,12 @@
 // From SDL's mouse events to the guest's messages.
 #include <SDL3/SDL_mouse.h>
+#include <SDL3/SDL_timer.h>
 #include <SDL3/SDL_video.h>
 
 #include <algorithm>
 #include <bitset>
 #include <cmath>
+#include <utility>
 
 #include "gfx/present_state.h"
 #include "hle/user32/constants.h"
@@ -74,6 +76,29 @@ uint32_t MouseKeys() {
   return keys;
 }
 
+gfx::PointF Floats(Point pixel) {
+  return {static_cast<float>(pixel.x), static_cast<float>(pixel.y)};
+}
+
+Size PictureSize(uint32_t hwnd) {
+  Size size;
+  ClientAreaSize(hwnd, &size.w, &size.h);
+  return size;
+}
+
+// Between the host's window points and client pixels. Nothing where they are the same.
+std::optional<gfx::FrameMap> MapOfPicture(uint32_t hwnd) {
+  const Size client = PictureSize(hwnd);
+  Size host;
+  SDL_GetWindowSize(SdlWindowFor(hwnd), &host.w, &host.h);
+  const gfx::View view = gfx::GetView();
+  if (std::min({client.w, client.h, host.w, host.h}) < 1 || (host == client && !view.Zoomed())) {
+    return std::nullopt;
+  }
+  const Rect fit = gfx::FitRect(client.w, client.h, host.w, host.h);
+  return gfx::MapOfFrame(client.w, client.h, gfx::ZoomedRect(fit, view));
+}
+
 // A place in client pixels.
 struct Pointed {
   Point exact;
@@ -86,16 +111,10 @@ Pointed Unfitted(gfx::PointF place) {
 }
 
 Pointed MapToClient(uint32_t hwnd, gfx::PointF point) {
-  Size client, host;
-  ClientAreaSize(hwnd, &client.w, &client.h);
-  SDL_GetWindowSize(SdlWindowFor(hwnd), &host.w, &host.h);
-  const gfx::View view = gfx::GetView();
-  if (std::min({client.w, client.h, host.w, host.h}) < 1 || (host == client && !view.Zoomed())) {
-    return Unfitted(point);
-  }
-  const gfx::RectF shown = gfx::ZoomedRect(gfx::FitRect(client.w, client.h, host.w, host.h), view);
-  const Point exact = Unfitted(gfx::MapOfFrame(client.w, client.h, shown).ToFrame(point)).exact;
-  return {exact, ClampedInto(exact, RectAt({}, client))};
+  const auto map = MapOfPicture(hwnd);
+  if (!map) return Unfitted(point);
+  const Point exact = Unfitted(map->ToFrame(point)).exact;
+  return {exact, ClampedInto(exact, RectAt({}, PictureSize(hwnd)))};
 }
 
 Pointed Locate(uint32_t hwnd, Point origin, const SDL_MouseMotionEvent& event) {
@@ -128,6 +147,29 @@ void EmitRawMotion(const SDL_MouseMotionEvent& event) {
   const Point distance = steps.Take(event);
   if (distance.x) EmitRawInput(Kind::MouseX, 0, distance.x);
   if (distance.y) EmitRawInput(Kind::MouseY, 0, distance.y);
+}
+
+// The press that the next one may make a double click.
+struct Click {
+  uint8_t button = 0;
+  Point at;
+  uint64_t time_ns = 0;
+};
+std::optional<Click> g_first_click;
+
+// SDL counts clicks by window points, and only those of a mouse. The second of two taps comes with
+// a count of its own: a finger is slower.
+bool IsSecondClick(const SDL_MouseButtonEvent& event) {
+  const uint64_t now_ns = event.timestamp ? event.timestamp : SDL_GetTicksNS();
+  const std::optional<Click> first =
+      std::exchange(g_first_click, Click{event.button, g_mouse, now_ns});
+  if (!first || first->button != event.button) return false;
+  const Point apart = g_mouse - first->at;
+  const bool second =
+      std::max(std::abs(apart.x), std::abs(apart.y)) <= kDoubleClickPixels &&
+      (event.clicks == 2 || now_ns - first->time_ns <= SDL_MS_TO_NS(kDoubleClickMs));
+  if (second) g_first_click.reset();
+  return second;
 }
 
 void PostButton(uint32_t hwnd, const Button& button, bool down, bool second_click) {
@@ -167,7 +209,8 @@ void TranslateButton(uint32_t hwnd, const SDL_MouseButtonEvent& event) {
   const bool dropped = down ? g_pointer_out && Bounds() : g_dropped_buttons.test(event.button);
   // With a mouse and a gamepad, one may still hold what the other presses in vain.
   g_dropped_buttons.set(event.button, down && dropped && !GameHoldsButton(event.button));
-  if (!dropped) PostButton(hwnd, *button, down, event.clicks == 2);
+  if (dropped) return ForgetClick();
+  PostButton(hwnd, *button, down, down && IsSecondClick(event));
 }
 
 // A touchpad tells small parts of a step. Nothing until they have added up to one.
@@ -184,6 +227,16 @@ void TranslateWheel(uint32_t hwnd, const SDL_MouseWheelEvent& event) {
   EmitRawInput(Kind::Wheel, 0, delta);
   const Point at = g_mouse;
   Post(hwnd, kWmMouseWheel, MouseKeys() | Halves(0, delta), Halves(at.x, at.y));
+}
+
+void ForgetClick() {
+  g_first_click.reset();
+}
+
+gfx::PointF PointerInWindow(uint32_t hwnd) {
+  const gfx::PointF pixel = Floats(g_mouse - WindowOrigin(hwnd));
+  const auto map = MapOfPicture(hwnd);
+  return map ? map->FromFrame({pixel.x + 0.5f, pixel.y + 0.5f}) : pixel;
 }
 
 bool GameHoldsButton(uint8_t sdl_button) {

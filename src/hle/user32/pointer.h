@@ -23,6 +23,8 @@ void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event);
 void TranslateButton(uint32_t hwnd, const SDL_MouseButtonEvent& event);
 std::optional<SDL_MouseWheelEvent> InWholeSteps(SDL_MouseWheelEvent event);
 void TranslateWheel(uint32_t hwnd, const SDL_MouseWheelEvent& event);
+void ForgetClick();                          // the next one is the first to the game
+gfx::PointF PointerInWindow(uint32_t hwnd);  // of the host, in its points
 bool GameHoldsButton(uint8_t sdl_button);
 void ReleaseButtons(uint32_t hwnd);  // now, and not again when the player lets go
 

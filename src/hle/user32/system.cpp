@@ -5,6 +5,7 @@
 
 #include "base/ascii.h"
 #include "hle/answer.h"
+#include "hle/user32/constants.h"
 #include "hle/user32/display.h"
 #include "runtime/imports/hle.h"
 #include "runtime/process/log.h"
@@ -12,7 +13,6 @@
 namespace recomp::hle::user32 {
 namespace {
 
-constexpr uint32_t kDoubleClickMs = 500;
 constexpr uint32_t kCaretBlinkMs = 530;
 const Registrar r_GetDoubleClickTime("user32.dll", "GetDoubleClickTime", 0, Answer<kDoubleClickMs>);
 const Registrar r_GetCaretBlinkTime("user32.dll", "GetCaretBlinkTime", 0, Answer<kCaretBlinkMs>);
@@ -34,7 +34,7 @@ uint64_t hle_GetSystemMetrics(Ctx& c) {
       {19, 1},                              // there is a mouse
       {23, 0},                              // its buttons are not swapped
       {32, 4},  {33, 4},                    // a frame to size a window by
-      {36, 4},  {37, 4},                    // how far apart the clicks of a double click may be
+      {36, kDoubleClickPixels}, {37, kDoubleClickPixels},
       {43, 3},                              // mouse buttons
       {75, 1},                              // there is a wheel
       {76, 0},  {77, 0},  {78, w}, {79, h}, // all screens together

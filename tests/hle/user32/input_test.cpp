@@ -122,20 +122,58 @@ TEST_F(Input, AHotKeyTakesThePlaceOfItsPress) {
 TEST_F(Input, ButtonsActWhereTheLastMotionWas) {
   SDL_SetWindowSize(SdlWindowFor(hwnd), 2000, 1200);
   Move(10, 300);
-  Give(hwnd, ButtonEvent(SDL_BUTTON_X1, true));
+  Left(true);
+  Left(false);
   Move(600, 300);
-  Left(true, 2);
+  Left(true);
   Give(hwnd, ButtonEvent(SDL_BUTTON_X1, true));
   Give(hwnd, {.wheel = {.type = SDL_EVENT_MOUSE_WHEEL, .y = -2}});
-  Left(false, 2);
+  Left(false);
   Give(hwnd, MotionEvent(kTestPointer, {900, 7}, {}));
-  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(200, 150)},
-                               {kWmLButtonDblClk, 1, Halves(200, 150)},
+  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(0, 150)},
+                               {kWmLButtonDown, 1, Halves(0, 150)},
+                               {kWmLButtonUp, 0, Halves(0, 150)},
+                               {kWmMouseMove, 0, Halves(200, 150)},
+                               {kWmLButtonDown, 1, Halves(200, 150)},
                                {kWmMouseWheel, 0xFF100001, Halves(300, 200)},
                                {kWmLButtonUp, 0, Halves(200, 150)},
                                {kWmMouseMove, 0, Halves(900, 7)}}));
   User("GetCursorPos", out);
   EXPECT_EQ(Rd<Point>(out), (Point{1000, 57}));
+}
+
+// SDL calls clicks double that are up to 32 window points apart.
+TEST_F(Input, ADoubleClickIsOneByTheGamesOwnPixels) {
+  SDL_SetWindowSize(SdlWindowFor(hwnd), 1600, 1200);
+  const auto second = [&](float x, uint64_t ms, uint8_t button = SDL_BUTTON_LEFT) {
+    SDL_Event press = ButtonEvent(button, true, 2);
+    press.button.timestamp = SDL_MS_TO_NS(ms);
+    Move(x, 400);
+    Give(hwnd, press);
+    press.type = SDL_EVENT_MOUSE_BUTTON_UP;
+    Give(hwnd, press);
+    return Taken(kWmLButtonDown, kWmRButtonDblClk).front().msg == kWmLButtonDblClk;
+  };
+  EXPECT_FALSE(second(200, 1000));
+  EXPECT_FALSE(second(210, 1100)) << "5 pixels";
+  EXPECT_TRUE(second(218, 1200)) << "4 pixels";
+  EXPECT_FALSE(second(218, 1300)) << "the third";
+  EXPECT_FALSE(second(218, 1400, SDL_BUTTON_RIGHT));
+  EXPECT_FALSE(second(218, 1500));
+  EXPECT_TRUE(second(218, 1600));
+}
+
+// The first click has closed a panel.
+TEST_F(Input, AClickIsNotTheSecondOfOneThatTheGameHasNotSeen) {
+  Left(true);
+  Left(false);
+  SetAppInputHook([](const SDL_Event&) { return true; });
+  Left(true);
+  Left(false);
+  SetAppInputHook(nullptr);
+  Taken();
+  Left(true, 2);
+  EXPECT_EQ(Taken().front().msg, kWmLButtonDown);
 }
 
 TEST_F(Input, OfMotionsThatFollowEachOtherOnlyTheLastWaits) {

@@ -64,6 +64,19 @@ TEST_F(Pad, ButtonsReleaseWhatTheyPressed) {
   EXPECT_THAT(Press(SDL_GAMEPAD_BUTTON_START), IsEmpty());
 }
 
+TEST_F(Pad, ClicksWhereThePointerStandsAndTwiceIfItWants) {
+  Give(hwnd, MotionEvent(0, {300, 200}, {}));
+  Tick();
+  SDL_SetWindowSize(SdlWindowFor(hwnd), 640, 400);
+  Events();
+  Taken();
+  for (const bool down : {true, false, true}) Press(SDL_GAMEPAD_BUTTON_SOUTH, down);
+  EXPECT_EQ(Taken(kWmLButtonDown, kWmLButtonDblClk),
+            (Messages{{kWmLButtonDown, 1, Halves(300, 200)},
+                      {kWmLButtonUp, 0, Halves(300, 200)},
+                      {kWmLButtonDblClk, 1, Halves(300, 200)}}));
+}
+
 TEST_F(Pad, TheLeftStickMovesThePointerAlongItsCurve) {
   Push(SDL_GAMEPAD_AXIS_LEFTX, 3276);
   EXPECT_THAT(Tick(100), IsEmpty());
