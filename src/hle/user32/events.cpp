@@ -62,7 +62,7 @@ void MeasureDesktop() {
 
 void HandleWindowEvent(const SDL_WindowEvent& event) {
   const uint32_t hwnd = HwndForSdl(event.windowID);
-  if (event.type == SDL_EVENT_WINDOW_MOUSE_LEAVE) g_pointer_inside = false;
+  if (event.type == SDL_EVENT_WINDOW_MOUSE_LEAVE) return PointerLeft(hwnd);
   if (!hwnd) return;
   if (event.type == SDL_EVENT_WINDOW_FOCUS_LOST) return LoseFocus(hwnd);
   if (event.type == SDL_EVENT_WINDOW_ENTER_FULLSCREEN) return UndoLateFullscreen(hwnd);
@@ -208,6 +208,7 @@ bool TakenBy(InputHook hook, const SDL_Event& event) {
 void LoseFocus(uint32_t hwnd) {
   ReleaseButtons(hwnd);
   for (std::atomic<bool>& down : g_key_down) down = false;
+  if (!g_pointer_inside && !Background()) StopScrolling(hwnd);
   ActivateApp(hwnd, false);
 }
 

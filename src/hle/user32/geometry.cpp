@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "hle/user32/constants.h"
 
@@ -57,6 +58,21 @@ Point ClampedInto(Point point, const Rect& rect) {
     return std::clamp(value, begin, end > begin ? end - 1 : begin);
   };
   return {clamp(point.x, rect.left, rect.right), clamp(point.y, rect.top, rect.bottom)};
+}
+
+Point AwayFromEdges(Point pointer, Size picture) {
+  return ClampedInto(pointer, {kScrollMargin, kScrollMargin, picture.w - kScrollMargin,
+                               picture.h - kScrollMargin});
+}
+
+Point OverTheEdge(Point pointer, Point step, Size picture) {
+  const Point last{picture.w - 1, picture.h - 1}, next = pointer + step;
+  const std::pair<int, Point> edges[] = {{next.x, {0, pointer.y}},
+                                         {next.y, {pointer.x, 0}},
+                                         {last.x - next.x, {last.x, pointer.y}},
+                                         {last.y - next.y, {pointer.x, last.y}}};
+  const auto& [distance, touched] = std::ranges::min(edges, {}, &std::pair<int, Point>::first);
+  return distance <= kScrollMargin ? touched : pointer;
 }
 
 Size ClientSize(const Placement& window) {

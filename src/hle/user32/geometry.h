@@ -52,6 +52,14 @@ int32_t Truncated(float value);
 Rect RectAt(Point corner, Size size);
 Point ClampedInto(Point point, const Rect& rect);  // an empty one still has its corner
 
+// Games scroll their map while the pointer stands at an edge of the picture, or this close to it.
+inline constexpr int kScrollMargin = 32;
+Point AwayFromEdges(Point pointer, Size picture);
+
+// Where a pointer has gone over an edge, by where it was last seen and by the step that it had made
+// then. The same place when no edge was near.
+Point OverTheEdge(Point pointer, Point step, Size picture);
+
 // A window's outer rectangle in screen pixels, and the style that decides on its frame.
 struct Placement {
   uint32_t style = 0;

@@ -10,9 +10,11 @@
 
 #include "gfx/present_state.h"
 #include "hle/user32/constants.h"
+#include "hle/user32/events.h"
 #include "hle/user32/host.h"
 #include "hle/user32/input.h"
 #include "hle/user32/keyboard.h"
+#include "hle/user32/made_up_events.h"
 #include "hle/user32/messages.h"
 #include "hle/user32/pointer.h"
 #include "hle/user32/window.h"
@@ -66,6 +68,8 @@ class WholeSteps {
 
   gfx::PointF rest_;
 };
+
+constexpr uint32_t kHeldButtons = 0x13;  // of the keys in a mouse message
 
 uint32_t MouseKeys() {
   constexpr uint8_t kKeyOfBit[] = {kVkLButton, kVkRButton, kVkShift, kVkControl, kVkMButton};
@@ -149,6 +153,17 @@ void EmitRawMotion(const SDL_MouseMotionEvent& event) {
   if (distance.y) EmitRawInput(Kind::MouseY, 0, distance.y);
 }
 
+Point g_step;  // of the last motion
+
+// For a pointer that is not there to move. The port's screens have to see the motion too.
+void MovePointer(uint32_t hwnd, Point to) {
+  if (!hwnd || to == g_mouse - WindowOrigin(hwnd)) return;
+  const bool inside = g_pointer_inside;
+  HandleSdlEvent(
+      InWindow(MotionEvent(kTestPointer, Floats(to), {}), FieldOf(hwnd, &Window::sdl_id)));
+  g_pointer_inside = inside;
+}
+
 // The press that the next one may make a double click.
 struct Click {
   uint8_t button = 0;
@@ -197,8 +212,22 @@ void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
     const std::optional<Rect> bounds = Bounds();
     g_pointer_out = bounds && (bounds->empty() || ClampedInto(at, *bounds) != at);
   }
-  g_mouse = origin + at;
+  g_step = origin + at - g_mouse.exchange(origin + at);
   PostMotion(hwnd, MouseKeys(), at);
+}
+
+// It was last seen a step before the edge of a full screen, and has gone over that to another one.
+// From a window it has gone to what the player does elsewhere, and the map has to stand still.
+void PointerLeft(uint32_t hwnd) {
+  g_pointer_inside = false;
+  if (MouseKeys() & kHeldButtons) return;  // a drag goes on out there, and ends with another leave
+  const bool playing = SDL_GetKeyboardFocus() == SdlWindowFor(hwnd);
+  if (!playing || !FieldOf(hwnd, &Window::fullscreen)) return StopScrolling(hwnd);
+  MovePointer(hwnd, OverTheEdge(g_mouse - WindowOrigin(hwnd), g_step, PictureSize(hwnd)));
+}
+
+void StopScrolling(uint32_t hwnd) {
+  MovePointer(hwnd, AwayFromEdges(g_mouse - WindowOrigin(hwnd), PictureSize(hwnd)));
 }
 
 // It acts where the last motion has left the pointer.

@@ -17,6 +17,8 @@
 #include "hle/user32/events.h"
 #include "hle/user32/geometry.h"
 #include "hle/user32/made_up_events.h"
+#include "hle/user32/pointer.h"
+#include "hle/user32/window.h"
 
 namespace recomp::hle::user32 {
 namespace {
@@ -135,6 +137,7 @@ class Gestures {
       tap_.reset();
     }
     mode_ = Mode::Idle;
+    if (!right_held_) StopScrolling(HwndForSdl(puppet_.window));
   }
 
   void ReleaseButton() {

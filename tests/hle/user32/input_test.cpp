@@ -232,6 +232,61 @@ TEST_F(Input, ATouchpadsSwipeIsToldInWholeSteps) {
   EXPECT_EQ(swipe(1, 2.5f), (Messages{{kWmMouseWheel, 240 << 16}}));
 }
 
+class Edges : public Input {
+ protected:
+  // Where the game believes the pointer to be, by its messages.
+  std::optional<Point> Told() {
+    const Messages moves = Taken(kWmMouseMove, kWmMouseMove);
+    if (moves.empty()) return std::nullopt;
+    const uint32_t at = moves.back().lparam;
+    return Point{static_cast<int16_t>(at), static_cast<int16_t>(at >> 16)};
+  }
+  // It comes from `from`, is last seen at `at`, and goes on to somewhere else.
+  std::optional<Point> Leave(gfx::PointF from, gfx::PointF at) {
+    for (const auto& [x, y] : {from, at}) Move(x, y);
+    Give(hwnd, {.type = SDL_EVENT_WINDOW_MOUSE_LEAVE});
+    return Told();
+  }
+};
+
+TEST_F(Edges, APointerThatGoesToAnotherWindowScrollsNothing) {
+  EXPECT_EQ(Leave({700, 300}, {799, 300}), (Point{767, 300}));
+  EXPECT_EQ(Leave({700, 300}, {799, 0}), (Point{767, 32}));
+  EXPECT_EQ(Leave({700, 300}, {400, 300}), (Point{400, 300})) << "to a window that lies over it";
+  User("GetCursorPos", out);
+  EXPECT_EQ(Rd<Point>(out), (Point{500, 350}));
+}
+
+TEST_F(Edges, APointerThatGoesToAnotherScreenTouchesTheEdge) {
+  User("ShowWindow", hwnd, 1);
+  SetExclusiveMode(hwnd, 800, 600);
+  const Size host = HostSize(hwnd);
+  ASSERT_TRUE(SDL_GetWindowFlags(SdlWindowFor(hwnd)) & SDL_WINDOW_FULLSCREEN);
+  Taken();  // SDL tells where its pointer is
+  const auto leave = [&](Point from, Point at) {
+    const auto points = [&](Point p) {
+      return gfx::Rescaled({p.x + 0.5f, p.y + 0.5f}, 800, 600, host.w, host.h);
+    };
+    return Leave(points(from), points(at));
+  };
+  EXPECT_EQ(leave({770, 300}, {788, 300}), (Point{799, 300}));
+  EXPECT_EQ(leave({100, 300}, {60, 303}), (Point{0, 303}));
+  EXPECT_EQ(leave({760, 3}, {788, 3}), (Point{799, 3})) << "along the upper edge";
+  EXPECT_EQ(leave({400, 500}, {402, 580}), (Point{402, 599}));
+  EXPECT_EQ(leave({400, 300}, {410, 300}), (Point{410, 300})) << "to a window that lies over it";
+
+  leave({770, 300}, {788, 300});
+  Give(hwnd, {.type = SDL_EVENT_WINDOW_FOCUS_LOST});
+  EXPECT_EQ(Told(), (Point{767, 300})) << "the player works on the other screen now";
+}
+
+TEST_F(Edges, ADragOverTheEdgeGoesOn) {
+  Left(true);
+  EXPECT_EQ(Leave({700, 300}, {799, 300}), (Point{799, 300}));
+  Left(false);
+  EXPECT_EQ(Leave({700, 300}, {799, 300}), (Point{767, 300}));
+}
+
 TEST_F(Input, AReleaseIsDroppedExactlyWhenItsPressWas) {
   SetPointerBounds(true, 0, 0, 100, 100);
   for (const float x : {100, 99}) {

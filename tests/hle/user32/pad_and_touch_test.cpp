@@ -150,6 +150,17 @@ TEST_F(Touch, TapsClick) {
                                     "-L", "500,100"));
 }
 
+TEST_F(Touch, ALiftedFingerScrollsNothing) {
+  Put(1, 640, 400);
+  Move(1, 1279, 400);
+  Lift(1, 1279, 400);
+  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(640, 400)},
+                               {kWmLButtonDown, 1, Halves(640, 400)},
+                               {kWmMouseMove, 1, Halves(1279, 400)},
+                               {kWmLButtonUp, 0, Halves(1279, 400)},
+                               {kWmMouseMove, 0, Halves(1247, 400)}}));
+}
+
 TEST_F(Touch, OneFingerDragsOrHoldsTheRightButton) {
   Put(1, 100, 100);
   Move(1, 117, 100);

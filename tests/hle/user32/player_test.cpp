@@ -222,6 +222,26 @@ TEST_F(Player, ASwitchTakenBackBeforeTheWindowManagerAnswersEndsInAWindow) {
   }));
 }
 
+TEST_F(Player, APointerOutsideTheWindowIsNotAtItsEdge) {
+  const auto at_x = [&](int x) {
+    return PlayUntil([&] { return User("GetCursorPos", out), Rd<Point>(out).x == x; });
+  };
+  const auto move_to = [&](int x) {
+    test::RunCommand(FormatText("xdotool mousemove %d %d", x, picture.top + 90));
+  };
+  for (const bool drag : {false, true}) {
+    move_to(picture.right - 60);
+    ASSERT_TRUE(at_x(kFrame.w - 60));
+    if (drag) Do("mousedown 1", kWmLButtonDown);
+    move_to(picture.right + 60);
+    if (drag) {
+      EXPECT_TRUE(at_x(kFrame.w + 60));
+      Do("mouseup 1", kWmLButtonUp);
+    }
+    EXPECT_TRUE(at_x(kFrame.w - 1 - kScrollMargin)) << drag;
+  }
+}
+
 TEST_F(Player, ClosingTheWindowEndsTheGame) {
   Do("key alt+F4", kWmClose);
   EXPECT_TRUE(PlayUntil([&] { return quit && Shown() == Size{}; }));
