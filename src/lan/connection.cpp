@@ -14,7 +14,7 @@ namespace {
 using platform::SocketError;
 
 constexpr size_t kPieceSize = 64 << 10;
-constexpr int kMostUnread = 100;  // in pieces
+constexpr int kMostUnread = 100;         // in pieces
 constexpr uint64_t kPausesPerWait = 20;  // a reader may first take nothing for that part of it
 
 }  // namespace

@@ -376,7 +376,7 @@ def host_of_many():
 
 def host_with_a_slow_name_server():
     names = socket.socket(type=socket.SOCK_DGRAM)
-    names.bind(("127.0.0.53", 53))
+    names.bind(("127.0.0.77", 53))
     server = Host(SESSION_THERE)
     while True:
         query, sender = names.recvfrom(512)

@@ -333,7 +333,7 @@ TEST_F(Transport, JoinerFollowsItsHost) {
 TEST_F(Transport, SearchGoesOnWhileANameServerIsSlow) {
   // This test's own view of the file that names the server.
   const test::TempFolder folder;
-  std::ofstream(folder / "resolv.conf") << "nameserver 127.0.0.53\n";
+  std::ofstream(folder / "resolv.conf") << "nameserver 127.0.0.77\n";
   ASSERT_EQ(::unshare(CLONE_NEWNS), 0);
   ASSERT_EQ(::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
   ASSERT_EQ(
