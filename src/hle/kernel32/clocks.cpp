@@ -6,6 +6,7 @@
 
 #include "hle/kernel32/dates.h"
 #include "hle/kernel32/sync.h"
+#include "hle/kernel32/time_zone.h"
 #include "runtime/imports/hle.h"
 
 namespace recomp {
@@ -41,10 +42,14 @@ constexpr uint64_t kPerfFrequency = 10'000'000;
 
 constexpr uint32_t kTimerrNoCanDo = 97;
 
-// TIME_ZONE_INFORMATION
+// TIME_ZONE_INFORMATION. Its biases are the minutes that bring a local time to UTC.
 constexpr uint32_t kTimeZoneSize = 172;
-constexpr uint32_t kTimeZoneStandardName = 4;
-constexpr uint32_t kTimeZoneDaylightName = 88;
+constexpr uint32_t kTimeZoneStandard = 4;
+constexpr uint32_t kTimeZoneDaylight = 88;
+// Each of these two is a name, the date of the change and a bias beyond the common one.
+constexpr uint32_t kSeasonDate = 64;
+constexpr uint32_t kSeasonBias = 80;
+constexpr size_t kLongestZoneName = 31;
 
 uint64_t hle_GetTickCount(Ctx&) {
   return TickCount();
@@ -104,13 +109,24 @@ uint64_t hle_GetLocalTime(Ctx& c) {
 }
 const Registrar r_GetLocalTime("kernel32.dll", "GetLocalTime", 1, hle_GetLocalTime);
 
-// The zone is always told as UTC, although GetLocalTime follows the host's.
+void WriteSeason(gaddr address, const TimeZone::Season& season, int32_t common_offset) {
+  PutWStr(address, season.name.substr(0, kLongestZoneName));
+  Wr32(address + kSeasonBias, static_cast<uint32_t>((common_offset - season.offset) / 60));
+  if (season.begin.tm_mon < 0) return;
+  std::tm begin = season.begin;
+  begin.tm_year = -1900;  // every year
+  WriteSystemTime(address + kSeasonDate, begin, 0);
+}
+
 uint64_t hle_GetTimeZoneInformation(Ctx& c) {
+  enum : uint32_t { kNoSummerTime, kStandard, kDaylight };
   const gaddr info = Arg(c, 0);
+  const TimeZone zone = TimeZoneAt(std::time(nullptr));
   std::memset(GPtr(info), 0, kTimeZoneSize);
-  PutWStr(info + kTimeZoneStandardName, "UTC");
-  PutWStr(info + kTimeZoneDaylightName, "UTC");
-  return 0;
+  Wr32(info, static_cast<uint32_t>(-zone.standard.offset / 60));
+  WriteSeason(info + kTimeZoneStandard, zone.standard, zone.standard.offset);
+  WriteSeason(info + kTimeZoneDaylight, zone.daylight, zone.standard.offset);
+  return !zone.changes ? kNoSummerTime : zone.is_daylight ? kDaylight : kStandard;
 }
 const Registrar r_GetTimeZoneInformation("kernel32.dll", "GetTimeZoneInformation", 1,
                                          hle_GetTimeZoneInformation);

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "hle/buffers.h"
+#include "hle/kernel32/time_zone.h"
 #include "hle/win32_errors.h"
 #include "runtime/imports/hle.h"
 #include "runtime/process/log.h"
@@ -81,11 +82,11 @@ uint64_t hle_CompareFileTime(Ctx& c) {
 }
 const Registrar r_CompareFileTime("kernel32.dll", "CompareFileTime", 2, hle_CompareFileTime);
 
-// Local file time is UTC.
+// Windows goes by today's clock, also for a date in another season.
 uint64_t hle_FileTimeToLocalFileTime(Ctx& c) {
   const gaddr file_time = Arg(c, 0);
   const gaddr local_time_out = Arg(c, 1);
-  Wr64(local_time_out, Rd64(file_time));
+  Wr64(local_time_out, Rd64(file_time) + static_cast<uint64_t>(LocalOffset()) * kFileTimeSecond);
   return 1;
 }
 const Registrar r_FileTimeToLocalFileTime("kernel32.dll", "FileTimeToLocalFileTime", 2,

@@ -7,6 +7,8 @@
 #include <ctime>
 #include <string>
 
+#include "hle/kernel32/time_zone.h"
+#include "run_command.h"
 #include "runtime/guest_process.h"
 
 namespace recomp {
@@ -124,13 +126,83 @@ TEST_F(Dates, TellTheTimeByTheTwelveHourClock) {
   EXPECT_EQ(GStr(buffer), "12:00 PM");
 }
 
-TEST_F(Dates, AreLocalForNowButNotForFiles) {
-  ::setenv("TZ", "EAST-13", 1);
+void SetZone(const char* name) {
+  ::setenv("TZ", name, 1);
   ::tzset();
-  const uint64_t written = kMoments[4].file_time;
-  EXPECT_EQ(guest.Kernel("FileTimeToLocalFileTime", guest.Put(written), buffer), 1u);
-  EXPECT_EQ(Rd64(buffer), written);
+}
 
+constexpr const char* kBerlin = "CET-1CEST,M3.5.0,M10.5.0/3";
+constexpr const char* kAuckland = "NZST-12NZDT,M9.5.0,M4.1.0/3";
+
+// One of the last two has summer time whenever this runs.
+TEST_F(Dates, AgreeOnTheZone) {
+  for (const char* zone : {"UTC0", "EAST-13", "WEST5", "<+0545>-5:45", "<-0330>3:30", "<-0930>9:30",
+                           kBerlin, kAuckland}) {
+    SCOPED_TRACE(zone);
+    SetZone(zone);
+    const int told = std::stoi(test::RunCommand("date +%z").output);  // -330 is 3:30 h
+    const int offset = told / 100 * 60 + told % 100;
+
+    // Today's clock counts, in whatever season the file was written.
+    for (const Moment& moment : kMoments) {
+      guest.Kernel("FileTimeToLocalFileTime", guest.Put(moment.file_time), buffer);
+      EXPECT_EQ(static_cast<int64_t>(Rd64(buffer) - moment.file_time),
+                offset * 60 * int64_t{kFileTimeSecond});
+    }
+
+    const uint32_t info = guest.Alloc(172), now = guest.Alloc(16);
+    const uint32_t season = guest.Kernel("GetTimeZoneInformation", info);
+    const uint32_t season_bias = season == 0 ? 0 : Rd32(info + (season == 1 ? 84 : 168));
+    EXPECT_EQ(static_cast<int>(Rd32(info) + season_bias), -offset);
+
+    const auto time_of = [&](const char* clock) {
+      guest.Kernel(clock, now);
+      guest.Kernel("SystemTimeToFileTime", now, buffer);
+      return static_cast<int64_t>(Rd64(buffer) / kFileTimeSecond);
+    };
+    const int64_t utc = time_of("GetSystemTime");
+    EXPECT_NEAR(time_of("GetLocalTime"), utc + offset * 60, 5);
+  }
+}
+
+TEST_F(Dates, KnowWhenSummerTimeBegins) {
+  struct Change {
+    int month, weekday, week, hour;  // counted as in a SYSTEMTIME
+  };
+  struct Case {
+    const char* zone;
+    int standard, daylight;  // minutes
+    Change summer, winter;
+  };
+  const Case cases[] = {
+      {kBerlin, 60, 120, {3, 0, 5, 2}, {10, 0, 5, 3}},
+      {"EST5EDT,M3.2.0,M11.1.0", -300, -240, {3, 0, 2, 2}, {11, 0, 1, 2}},
+      {"<+1030>-10:30<+11>-11,M10.1.0,M4.1.0", 630, 660, {10, 0, 1, 2}, {4, 0, 1, 2}},
+      {"IST-1GMT0,M10.5.0,M3.5.0/1", 0, 60, {3, 0, 5, 1}, {10, 0, 5, 2}},
+  };
+  constexpr std::time_t kJanuary2026 = 1768000000, kJuly2026 = 1784000000;
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.zone);
+    SetZone(test.zone);
+    const TimeZone january = TimeZoneAt(kJanuary2026), july = TimeZoneAt(kJuly2026);
+    const bool northern = test.summer.month < test.winter.month;
+    EXPECT_EQ(january.is_daylight, !northern);
+    EXPECT_EQ(july.is_daylight, northern);
+    EXPECT_EQ(july.standard.offset, test.standard * 60);
+    EXPECT_EQ(july.daylight.offset, test.daylight * 60);
+    for (const auto& [change, begin] : {std::pair{test.summer, july.daylight.begin},
+                                        std::pair{test.winter, july.standard.begin}}) {
+      EXPECT_EQ(begin.tm_mon + 1, change.month);
+      EXPECT_EQ(begin.tm_wday, change.weekday);
+      EXPECT_EQ(begin.tm_mday, change.week);
+      EXPECT_EQ(begin.tm_hour, change.hour);
+      EXPECT_EQ(begin.tm_min, 0);
+    }
+  }
+}
+
+TEST_F(Dates, TellTheTimeOfNowByTheLocalClock) {
+  SetZone("EAST-13");
   const auto minute_of = [&](uint32_t system_time) {
     guest.Kernel("GetTimeFormatA", 0, 2, system_time, 0, buffer, 100);
     return GStr(buffer);

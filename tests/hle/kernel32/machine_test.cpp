@@ -127,9 +127,9 @@ TEST_F(Machine, KnowsTheTimeOfDay) {
 
   std::memset(GPtr(buffer_), 0xCC, 180);
   EXPECT_EQ(guest_.Kernel("GetTimeZoneInformation", buffer_), 0u);
-  EXPECT_EQ(Rd32(buffer_), 0u);
-  EXPECT_EQ(GWStr(buffer_ + 4), u"UTC");
-  EXPECT_EQ(GWStr(buffer_ + 88), u"UTC");
+  EXPECT_EQ(static_cast<int32_t>(Rd32(buffer_)), -330);
+  EXPECT_EQ(GWStr(buffer_ + 4), u"XYZ");
+  EXPECT_EQ(GWStr(buffer_ + 88), u"XYZ");
   EXPECT_EQ(Rd64(buffer_ + 168), 0xCCCCCCCC00000000);
 }
 
