@@ -1,5 +1,9 @@
 // File mappings. The game uses them as memory that it shares by name: such a mapping is one block
 // of guest memory, and every view of it is that block. No view can be made of a real file.
+#include <iterator>
+#include <map>
+#include <mutex>
+
 #include "hle/kernel32/sync.h"
 #include "hle/win32_errors.h"
 #include "platform/descriptors.h"
@@ -12,8 +16,8 @@ namespace {
 struct MappingObject : KObject {
   MappingObject(uint64_t bytes, gaddr shared_block, int file)
       : KObject(Type::Mapping), size(bytes), anon_base(shared_block), fd(file) {}
-  // The block stays: views of it may outlive the last handle.
   ~MappingObject() override {
+    if (anon_base) g_proc->vm.Release(anon_base, true);
     if (fd >= 0) platform::CloseFile(fd);
   }
 
@@ -21,6 +25,10 @@ struct MappingObject : KObject {
   const gaddr anon_base;  // 0 for a mapping of a file
   const int fd;           // -1 for shared memory; keeps the file open
 };
+
+// A mapping for each view of it, which may outlive the last handle, by the address of its block.
+std::multimap<gaddr, std::shared_ptr<MappingObject>> g_views;
+std::mutex g_views_mu;
 
 constexpr uint64_t Join(uint32_t high, uint32_t low) {
   return uint64_t{high} << 32 | low;
@@ -54,13 +62,7 @@ uint64_t hle_CreateFileMappingA(Ctx& c) {
   const bool shared_memory = file == kInvalidHandle;
   const auto mapping = shared_memory ? ShareMemory(size) : MapFile(file, size);
   if (!mapping) return Fail(shared_memory ? kErrorNotEnoughMemory : kErrorInvalidHandle);
-  bool used = false;
-  const uint32_t handle = CreateNamed(name, [&] {
-    used = true;
-    return mapping;
-  });
-  if (!used && mapping->anon_base) g_proc->vm.Release(mapping->anon_base, false);
-  return handle;
+  return CreateNamed(name, [&] { return mapping; });
 }
 const Registrar r_CreateFileMappingA("kernel32.dll", "CreateFileMappingA", 6,
                                      hle_CreateFileMappingA);
@@ -74,10 +76,16 @@ const Registrar r_OpenFileMappingA("kernel32.dll", "OpenFileMappingA", 3, hle_Op
 uint64_t MapView(uint32_t handle, uint64_t offset, uint32_t count, gaddr wanted_base) {
   const auto object = GetHandle(handle);
   if (!object || object->type != KObject::Type::Mapping) return Fail(kErrorInvalidHandle);
-  const auto& mapping = static_cast<const MappingObject&>(*object);
-  if (offset >= mapping.size || count > mapping.size - offset) return Fail(kErrorAccessDenied);
-  if (mapping.anon_base) return wanted_base ? 0 : mapping.anon_base + offset;
-  const uint64_t size = count ? count : mapping.size - offset;
+  const auto mapping = std::static_pointer_cast<MappingObject>(object);
+  if (offset >= mapping->size || count > mapping->size - offset) return Fail(kErrorAccessDenied);
+  if (mapping->anon_base) {
+    if (wanted_base) return 0;
+    ++mapping->holders;
+    const std::lock_guard lock(g_views_mu);
+    g_views.emplace(mapping->anon_base, mapping);
+    return mapping->anon_base + offset;
+  }
+  const uint64_t size = count ? count : mapping->size - offset;
   const gaddr room = g_proc->vm.Reserve(wanted_base, size, false);
   if (room == 0) return Fail(kErrorNotEnoughMemory);
   g_proc->vm.Release(room, false);
@@ -103,7 +111,17 @@ uint64_t hle_MapViewOfFileEx(Ctx& c) {
 }
 const Registrar r_MapViewOfFileEx("kernel32.dll", "MapViewOfFileEx", 6, hle_MapViewOfFileEx);
 
-uint64_t hle_UnmapViewOfFile(Ctx&) {
+uint64_t hle_UnmapViewOfFile(Ctx& c) {
+  const gaddr address = Arg(c, 0);
+  std::shared_ptr<MappingObject> mapping;  // destroyed behind the lock
+  const std::lock_guard lock(g_views_mu);
+  const auto above = g_views.upper_bound(address);
+  if (above == g_views.begin()) return 1;
+  const auto view = std::prev(above);
+  if (address - view->first >= view->second->size) return 1;
+  mapping = std::move(view->second);
+  --mapping->holders;
+  g_views.erase(view);
   return 1;
 }
 const Registrar r_UnmapViewOfFile("kernel32.dll", "UnmapViewOfFile", 1, hle_UnmapViewOfFile);

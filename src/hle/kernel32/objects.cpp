@@ -23,6 +23,7 @@ uint32_t g_next_handle = kFirstHandle;
 uint32_t NewHandle(std::shared_ptr<KObject> object) {
   const std::lock_guard lock(g_handles_mu);
   const uint32_t handle = std::exchange(g_next_handle, g_next_handle + kHandleStep);
+  ++object->holders;
   g_handles.emplace(handle, std::move(object));
   return handle;
 }
@@ -36,7 +37,9 @@ std::shared_ptr<KObject> GetHandle(uint32_t handle) {
 std::shared_ptr<KObject> TakeHandle(uint32_t handle) {
   const std::lock_guard lock(g_handles_mu);
   auto entry = g_handles.extract(handle);
-  return entry ? std::move(entry.mapped()) : nullptr;
+  if (!entry) return nullptr;
+  --entry.mapped()->holders;
+  return std::move(entry.mapped());
 }
 
 bool CloseHandleValue(uint32_t handle) {

@@ -1,6 +1,7 @@
 // The kernel objects that the guest holds by handle: files, events, threads, sockets and so on.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <vector>
@@ -30,6 +31,10 @@ struct KObject {
   virtual uint32_t Close() { return 0; }
 
   const Type type;  // tested before the object is used as its kind
+
+  // The guest's handles of the object and its views. Without one, no name leads to it any more,
+  // although a wait that has just ended may still hold it.
+  std::atomic<uint32_t> holders = 0;
 };
 
 // A file or a standard stream of the host. Files close their descriptor in their own destructor;

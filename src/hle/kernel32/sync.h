@@ -73,7 +73,8 @@ std::shared_ptr<Waitable> ThreadObjectOf(uint32_t tid);
 // Waits for the end of the thread and gives its exit code; false when the handle names no thread.
 bool JoinThread(uint32_t handle, uint32_t& exit_code);
 
-// Named objects live as long as the process. An empty name makes an unnamed object.
+// An object can be found by its name as long as the guest holds it. An empty name makes an unnamed
+// object.
 using MakeObject = std::function<std::shared_ptr<KObject>()>;
 uint32_t CreateNamed(const std::string& name, const MakeObject& make);
 uint32_t OpenNamed(gaddr name, KObject::Type type);

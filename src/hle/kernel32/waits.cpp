@@ -20,7 +20,14 @@ std::mutex g_wait_mu;
 
 namespace {
 
-std::map<std::string, std::shared_ptr<KObject>> g_named;  // under the wait lock
+std::map<std::string, std::weak_ptr<KObject>> g_named;  // under the wait lock
+
+std::shared_ptr<KObject> FindNamed(const std::string& name) {
+  const auto named = g_named.find(name);
+  if (named == g_named.end()) return nullptr;
+  auto object = named->second.lock();
+  return object && object->holders > 0 ? object : nullptr;
+}
 
 struct EventObject : Waitable {
   EventObject(bool manual, bool initial)
@@ -190,31 +197,22 @@ bool SignalEventHandle(uint32_t handle, bool pulse) {
 }
 
 uint32_t CreateNamed(const std::string& name, const MakeObject& make) {
-  std::shared_ptr<KObject> object;
-  bool existed = false;
-  {
-    const std::lock_guard lock(g_wait_mu);
-    if (name.empty()) {
-      object = make();
-    } else {
-      std::shared_ptr<KObject>& named = g_named[name];
-      existed = named != nullptr;
-      if (!existed) named = make();
-      object = named;
-    }
+  // The handle is made under the lock, since without one nobody else would find the object.
+  const std::lock_guard lock(g_wait_mu);
+  std::shared_ptr<KObject> object = FindNamed(name);
+  SetLastError(object ? kErrorAlreadyExists : kErrorSuccess);
+  if (!object) {
+    object = make();
+    std::erase_if(g_named, [](const auto& named) { return named.second.expired(); });
+    if (!name.empty()) g_named[name] = object;
   }
-  SetLastError(existed ? kErrorAlreadyExists : kErrorSuccess);
   return NewHandle(std::move(object));
 }
 
 uint32_t OpenNamed(gaddr name, KObject::Type type) {
-  std::shared_ptr<KObject> object;
-  {
-    const std::lock_guard lock(g_wait_mu);
-    const auto named = g_named.find(GStr(name));
-    if (named != g_named.end() && named->second->type == type) object = named->second;
-  }
-  if (!object) return static_cast<uint32_t>(Fail(kErrorFileNotFound));
+  const std::lock_guard lock(g_wait_mu);
+  std::shared_ptr<KObject> object = FindNamed(GStr(name));
+  if (!object || object->type != type) return static_cast<uint32_t>(Fail(kErrorFileNotFound));
   return NewHandle(std::move(object));
 }
 

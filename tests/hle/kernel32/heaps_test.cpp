@@ -105,6 +105,34 @@ TEST_F(SharedMemory, IsOneBlockForAllViews) {
   EXPECT_EQ(guest.error(), 6u);
 }
 
+TEST_F(SharedMemory, GoesWithItsLastHandleOrView) {
+  const uint32_t mapping = Create(0xFFFFFFFF, 0x1000, "turn");
+  const uint32_t view = View(mapping, 0, 0), second_view = View(mapping, 0x800, 0);
+  Wr32(second_view, 1234);
+  EXPECT_TRUE(guest.Close(mapping));
+  guest.Kernel("UnmapViewOfFile", view);
+  EXPECT_EQ(Rd32(second_view), 1234u) << "a view outlives the handle";
+  EXPECT_TRUE(guest.Close(guest.Kernel("OpenFileMappingA", 4, 0, "turn")));
+  guest.Kernel("UnmapViewOfFile", second_view);
+  EXPECT_EQ(guest.Kernel("OpenFileMappingA", 4, 0, "turn"), 0u);
+
+  const uint32_t larger = Create(0xFFFFFFFF, 0x3000, "turn");
+  EXPECT_EQ(guest.error(), 0u);
+  const uint32_t all = View(larger, 0, 0x3000);
+  ASSERT_NE(all, 0u);
+  EXPECT_EQ(Rd32(all + 0x800), 0u);
+}
+
+TEST_F(SharedMemory, GivesItsAddressesBack) {
+  for (int i = 0; i < 100; ++i) {
+    const uint32_t mapping = Create(0xFFFFFFFF, 64 << 20, nullptr);
+    const uint32_t view = View(mapping, 0, 0);
+    ASSERT_NE(view, 0u) << i;
+    EXPECT_TRUE(guest.Close(mapping));
+    EXPECT_EQ(guest.Kernel("UnmapViewOfFile", view), 1u);
+  }
+}
+
 TEST_F(SharedMemory, HasNoViewsOfFiles) {
   PutContents(guest.game_dir() / "a", "12345");
   const uint32_t file = guest.Open("a", kRead, kOpenExisting);

@@ -3,6 +3,7 @@
 
 #include <chrono>
 
+#include "hle/kernel32/objects.h"
 #include "runtime/guest_process.h"
 
 namespace recomp {
@@ -28,9 +29,8 @@ TEST_F(Waits, FindNamedObjectsAgain) {
   const uint32_t event = Call("CreateEventA", 0, 1, 0, "Ready");
   EXPECT_EQ(hle::GetLastError(), 0u);
   Call("SetEvent", event);
-  Call("CloseHandle", event);
 
-  // It outlives its handles, and the parameters of a second creation do not count.
+  // The parameters of a second creation do not count.
   const uint32_t again = Call("CreateEventW", 0, 0, 0, u"Ready");
   EXPECT_EQ(hle::GetLastError(), 183u);
   EXPECT_NE(again, event);
@@ -51,6 +51,28 @@ TEST_F(Waits, FindNamedObjectsAgain) {
   const uint32_t mutex = Call("OpenMutexA", 0, 0, "ready");
   EXPECT_EQ(Call("WaitForSingleObject", mutex, 0), 0u);
   EXPECT_EQ(Call("ReleaseMutex", mutex), 1u);
+}
+
+TEST_F(Waits, ForgetANameWithItsLastHandle) {
+  const uint32_t event = Call("CreateEventA", 0, 1, 1, "Turn");
+  const uint32_t copy = guest_.Alloc(4);
+  Call("DuplicateHandle", -1, event, -1, copy, 0, 0, 0);
+  Call("CloseHandle", event);
+  const uint32_t second = Call("CreateEventA", 0, 1, 0, "Turn");
+  EXPECT_EQ(hle::GetLastError(), 183u);
+  EXPECT_EQ(Call("WaitForSingleObject", second, 0), 0u);
+  Call("CloseHandle", Rd32(copy));
+
+  // What still holds the object, like a wait, does not hold the name.
+  const auto held = GetHandle(second);
+  Call("CloseHandle", second);
+  const uint32_t anew = Call("CreateEventA", 0, 1, 0, "Turn");
+  EXPECT_EQ(hle::GetLastError(), 0u);
+  EXPECT_EQ(Call("WaitForSingleObject", anew, 0), 258u);
+
+  Call("CloseHandle", Call("CreateMutexA", 0, 0, "Lock"));
+  EXPECT_EQ(Call("OpenMutexA", 0, 0, "Lock"), 0u);
+  EXPECT_EQ(hle::GetLastError(), 2u);
 }
 
 TEST_F(Waits, TakeAMutexAtItsCreation) {
