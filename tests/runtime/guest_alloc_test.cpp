@@ -361,6 +361,24 @@ TEST(GuestHeap, TakesTheOldestOfEqualBlocks) {
   EXPECT_EQ(heap.Alloc(50, false), blocks[1]);
 }
 
+// Like a buffer that a long game fills, while small blocks come and stay.
+TEST(GuestHeap, HasRoomForALargeBlockThatGrows) {
+  Arena arena;
+  GuestHeap heap(arena.allocator, 0, 0);
+  const gaddr filler = heap.Alloc(16 * kMiB - 64, false);
+  gaddr block = heap.Alloc(17 * kMiB, false);
+  Wr32(block, 7);
+  for (uint64_t size = 17 * kMiB; size < 47 * kMiB; size += 100'000) {
+    block = heap.ReAlloc(block, size, false, false);
+    ASSERT_NE(block, 0u) << size;
+    ASSERT_NE(heap.Alloc(1000, false), 0u);
+  }
+  EXPECT_EQ(Rd32(block), 7u);
+  EXPECT_TRUE(heap.Free(block));
+  EXPECT_EQ(heap.Size(block), GuestHeap::kNoBlock);
+  EXPECT_TRUE(heap.Free(filler));
+}
+
 TEST(GuestHeap, KeepsBlocksInsideTheirSegments) {
   constexpr uint64_t kSegment = 16 * kMiB;
   Arena arena;

@@ -185,6 +185,11 @@ bool GuestHeap::Grow(uint64_t need) {
   return true;
 }
 
+// The first segment stays, because its address is the heap's handle.
+bool GuestHeap::HasOwnSegment(const Block& block) const {
+  return !block.previous && !block.next && block.size > kSegmentMinimum && block.address != handle_;
+}
+
 void GuestHeap::EnterFree(Block& block) {
   block.free = true;
   block.place = free_.emplace(block.size, &block);
@@ -238,7 +243,8 @@ gaddr GuestHeap::AllocLocked(uint64_t requested, bool zero) {
   }
   Block& block = *fit->second;
   LeaveFree(block);
-  CutTo(block, need);
+  // A small block in its segment would keep that when the large one has grown elsewhere.
+  if (!HasOwnSegment(block)) CutTo(block, need);
   block.requested = requested;
   if (zero) std::memset(GPtr(block.address), 0, block.size);
   return block.address;
@@ -253,6 +259,13 @@ bool GuestHeap::Free(gaddr address) {
 }
 
 void GuestHeap::FreeLocked(Block& block) {
+  if (HasOwnSegment(block)) {
+    const gaddr segment = block.address;
+    blocks_.erase(segment);
+    std::erase(segments_, segment);
+    allocator_.Release(segment, true);
+    return;
+  }
   if (block.next && block.next->free) AppendNext(block);
   Block* whole = &block;
   if (block.previous && block.previous->free) {

@@ -55,7 +55,8 @@ class GuestAllocator {
   mutable std::mutex mu_;
 };
 
-// Best-fit blocks in segments of at least 16 MiB. Block headers live on the host only.
+// Best-fit blocks in segments of 16 MiB. A larger block gets a segment of its own, which goes when
+// the block is freed. Block headers live on the host only.
 class GuestHeap {
  public:
   static constexpr uint64_t kNoBlock = ~uint64_t{0};
@@ -91,6 +92,7 @@ class GuestHeap {
   };
 
   bool Grow(uint64_t need);
+  bool HasOwnSegment(const Block& block) const;
   Block* FindUsed(gaddr address);
   gaddr AllocLocked(uint64_t requested, bool zero);
   void FreeLocked(Block& block);
