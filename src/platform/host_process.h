@@ -33,6 +33,9 @@ void KeepGlobalsAtExit();
 // itself the C library soon takes them from its heap, where small blocks pin the holes they leave.
 void GiveLargeBlocksBack();
 
+// Lets the process open far more files at once than the system's usual 1,024.
+void RaiseFileLimit();
+
 // Ends the process with `exit_code` if it still runs after that many seconds. For a crash report:
 // the crash may have left a lock held that the report waits for.
 void ExitWithin(unsigned seconds, int exit_code);

@@ -1,6 +1,7 @@
 #include "platform/host_process.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -26,6 +27,17 @@ TEST(Variables, CanBeSetWhileOtherThreadsReadThem) {
     SetVariable(("QV_" + std::to_string(i)).c_str(), i == 10 ? "y" : "");
   EXPECT_EQ(missed, 0);
   EXPECT_EQ(test::RunCommand("env | grep '^QV_[0-9]'").output, "QV_10=y\n");
+}
+
+TEST(OpenFiles, MayBeMoreThanTheUsualLimit) {
+  rlimit limit;
+  ASSERT_EQ(::getrlimit(RLIMIT_NOFILE, &limit), 0);
+  limit.rlim_cur = 1024;
+  ASSERT_EQ(::setrlimit(RLIMIT_NOFILE, &limit), 0);
+  RaiseFileLimit();
+  std::vector<std::ifstream> files(3000);
+  for (std::ifstream& file : files) file.open("/dev/null");
+  EXPECT_TRUE(files.back().is_open());
 }
 
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they have their own heaps

@@ -8,6 +8,7 @@
 #include "hle/kernel32/paths.h"
 #include "hle/kernel32/text.h"
 #include "hle/win32_errors.h"
+#include "platform/host_process.h"
 #include "runtime/imports/hle.h"
 #include "runtime/memory/heaps.h"
 #include "runtime/process/log.h"
@@ -37,6 +38,7 @@ gaddr PutNew(const std::u16string& text) {
 }  // namespace
 
 void InitKernel32State() {
+  platform::RaiseFileLimit();
   const gaddr heap = CreateProcessHeap();
   if (heap == 0) FatalF("cannot create the process heap");
   g_proc->process_heap = heap;

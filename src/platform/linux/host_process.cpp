@@ -4,8 +4,10 @@
 #include <malloc.h>
 #include <signal.h>
 #include <stdlib.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
@@ -95,6 +97,15 @@ void GiveLargeBlocksBack() {
   ::mallopt(M_MMAP_THRESHOLD, kLarge);
   // Or else a smaller block that comes and goes would move the heap's end each time.
   ::mallopt(M_TRIM_THRESHOLD, 2 * kLarge);
+}
+
+void RaiseFileLimit() {
+  // Programs that we start inherit it, and some go through all numbers up to it.
+  constexpr rlim_t kEnough = 65536;
+  rlimit limit;
+  if (::getrlimit(RLIMIT_NOFILE, &limit) != 0 || limit.rlim_cur >= kEnough) return;
+  limit.rlim_cur = std::min(limit.rlim_max, kEnough);
+  ::setrlimit(RLIMIT_NOFILE, &limit);
 }
 
 void ExitWithin(unsigned seconds, int exit_code) {
