@@ -3,6 +3,8 @@
 
 #include <SDL3/SDL_video.h>
 
+#include <utility>
+
 #include "base/find_in.h"
 #include "hle/answer.h"
 #include "hle/ddraw/present.h"
@@ -109,6 +111,36 @@ void Remove(uint32_t hwnd) {
   if (host) CallOnMainThread([host] { hle::DestroyHostWindow(host); });
 }
 
+uint32_t FirstChildOf(uint32_t parent) {
+  const std::lock_guard lock(g_mu);
+  for (const auto& [hwnd, window] : g_windows) {
+    if ((window.style & kWsChild) && window.parent == parent && !window.ending) return hwnd;
+  }
+  return 0;
+}
+
+void DestroyChildren(uint32_t parent);
+
+bool BeginsToEnd(uint32_t hwnd) {
+  const std::lock_guard lock(g_mu);
+  Window* const window = Win(hwnd);
+  return window && !std::exchange(window->ending, true);
+}
+
+// Its hot keys outlive it. A window's procedure may ask for the end of one that is ending already,
+// such as its parent.
+void Destroy(uint32_t hwnd) {
+  if (!BeginsToEnd(hwnd)) return;
+  Send(hwnd, kWmDestroy);
+  DestroyChildren(hwnd);
+  Send(hwnd, kWmNcDestroy);
+  Remove(hwnd);
+}
+
+void DestroyChildren(uint32_t parent) {
+  while (const uint32_t child = FirstChildOf(parent)) Destroy(child);
+}
+
 CreateStructA ReadCreateArguments(const Ctx& c) {
   const auto number = [&c](int32_t i) { return static_cast<int32_t>(Arg32(c, i)); };
   CreateStructA create{.create_params = Arg32(c, 11),
@@ -174,6 +206,7 @@ uint64_t hle_CreateWindowExA(Ctx& c) {
            window->title.c_str(), create.style, create.x, create.y, create.w, create.h, hwnd);
   }
   if (!ProcedureAccepts(hwnd, create)) {
+    DestroyChildren(hwnd);
     Remove(hwnd);
     return 0;
   }
@@ -187,13 +220,10 @@ uint64_t hle_IsWindow(Ctx& c) {
 }
 const Registrar r_IsWindow("user32.dll", "IsWindow", 1, hle_IsWindow);
 
-// Its child windows and hot keys outlive it.
 uint64_t hle_DestroyWindow(Ctx& c) {
   const uint32_t hwnd = Arg32(c, 0);
   if (!FieldOf(hwnd, &Window::hwnd)) return 0;
-  Send(hwnd, kWmDestroy);
-  Send(hwnd, kWmNcDestroy);
-  Remove(hwnd);
+  Destroy(hwnd);
   return 1;
 }
 const Registrar r_DestroyWindow("user32.dll", "DestroyWindow", 1, hle_DestroyWindow);

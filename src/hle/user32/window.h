@@ -31,6 +31,7 @@ struct Window : Placement {
   std::vector<uint8_t> extra;
 
   bool visible = false, enabled = true, minimized = false;
+  bool ending = false;  // DestroyWindow is under way
 
   // The host's window, which only those without WS_CHILD have.
   SDL_Window* sdl = nullptr;

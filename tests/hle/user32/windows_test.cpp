@@ -91,6 +91,27 @@ TEST_F(Windows, ADestroyedWindowIsNoWindow) {
   EXPECT_EQ(Sent(), Messages{});
 }
 
+TEST_F(Windows, TakeTheirChildrenWithThem) {
+  const uint32_t parent = Create(), other = Create(kWsChild);
+  const auto child_of = [&](uint32_t owner, const char* cls) {
+    return User("CreateWindowExA", 0, cls, "Text", kWsChild, 0, 0, 9, 9, owner, 7, 0, 0);
+  };
+  const uint32_t child = child_of(parent, "game"), field = child_of(child, "edit");
+  std::vector<std::pair<uint32_t, uint32_t>> seen;
+  answer = [&](uint32_t hwnd, const Seen& m) -> std::optional<uint32_t> {
+    EXPECT_EQ(User("IsWindow", parent), 1u);
+    seen.emplace_back(hwnd, m.msg);
+    if (hwnd == child) User("DestroyWindow", parent);
+    return std::nullopt;
+  };
+  EXPECT_EQ(User("DestroyWindow", parent), 1u);
+  const std::vector<std::pair<uint32_t, uint32_t>> wanted{
+      {parent, kWmDestroy}, {child, kWmDestroy}, {child, kWmNcDestroy}, {parent, kWmNcDestroy}};
+  EXPECT_EQ(seen, wanted);
+  for (const uint32_t gone : {parent, child, field}) EXPECT_EQ(User("IsWindow", gone), 0u);
+  EXPECT_EQ(User("IsWindow", other), 1u);
+}
+
 TEST_F(Windows, KeepTheirWordsAndText) {
   const uint32_t hwnd = Create(kWsChild);
   EXPECT_EQ(SdlWindowFor(hwnd), nullptr);
