@@ -32,9 +32,11 @@ class SoftDevice : public testing::Test {
     ASSERT_TRUE(SDL_Init(SDL_INIT_VIDEO));
     device_ = CreateSoftDevice(SDL_CreateWindow("", 300, 100, 0));
     ASSERT_TRUE(device_);
+    SDL_HideCursor();  // a capture would have it
     device_->ResetSwapChain(100, 50, false);
   }
   void TearDown() override {
+    SetView({});
     device_.reset();
     SDL_Quit();
   }
@@ -69,6 +71,54 @@ TEST_F(SoftDevice, FitsTheFrameAndDrawsBadgeAndCursorButNoNotice) {
   EXPECT_EQ(shot.Rgb(74, 24), 0x00FF00u);
   EXPECT_EQ(shot.Rgb(76, 24), 0xFF0000u);
   EXPECT_EQ(shot.Rgb(155, 25), 0x0000FFu);
+}
+
+// At scales at which its pixels end within those of the screen.
+TEST_F(SoftDevice, AtTheFramesEdgeAPictureLooksAsItDoesElsewhere) {
+  constexpr int kBar = 100, kShown = 100;  // pixels of the screen
+  device_->ResetSwapChain(64, 64, false);
+  std::vector<uint32_t> picture(24 * 24);
+  for (uint32_t i = 0; i < picture.size(); ++i) picture[i] = 0xFF000000 | (i + 1) * 0x9E3779;
+  SetPresentCursor(picture.data(), 24, 24);
+  SetPresentBadgeDense(picture.data(), 24, 24, 1.5f);
+  for (const auto place : {SetPresentCursorPos, SetPresentBadgePos}) {
+    for (const float zoom : {1.f, 0.5f}) {
+      SetView({0.25f, 0.25f, zoom, zoom});
+      const auto shows = [&](int x, int y, auto condition) {
+        place(x, y, true);
+        device_->PresentFront();
+        return test::WaitUntil(
+            [&] { return device_->ShowPending(), condition(display_.Capture()); });
+      };
+      test::Screenshot whole;
+      ASSERT_TRUE(shows(16, 16, [&](const test::Screenshot& shot) {
+        whole = shot;
+        return shot.Rgb(kBar + 40, 40) != 0;
+      }));
+      const int step = static_cast<int>(32 * zoom);  // 50 pixels of the screen
+      for (int i = 0; i < 9; ++i) {
+        const int right = i % 3 - 1, down = i / 3 - 1;
+        const auto expected = [&](int x, int y) {
+          const int from_x = x - 50 * right, from_y = y - 50 * down;
+          const bool inside = x >= kBar && x < kBar + kShown && from_x >= kBar &&
+                              from_x < kBar + kShown && from_y >= 0 && from_y < kShown;
+          return inside ? whole.Rgb(from_x, from_y) : 0;
+        };
+        ASSERT_TRUE(shows(16 + step * right, 16 + step * down,
+                          [&](const test::Screenshot& shot) {
+                            for (int at = 0; at < 300 * 100; ++at) {
+                              if (shot.Rgb(at % 300, at / 300) != expected(at % 300, at / 300))
+                                return false;
+                            }
+                            return true;
+                          }))
+            << right << ", " << down << " at " << zoom;
+      }
+      ASSERT_TRUE(shows(
+          100, 100, [&](const test::Screenshot& shot) { return shot.Rgb(kBar + 40, 40) == 0; }));
+      place(0, 0, false);
+    }
+  }
 }
 
 TEST_F(SoftDevice, KeepsTheScaleOfAClippedBlitAndBlendsByAlpha) {

@@ -1,5 +1,6 @@
 #include "gfx/soft/screen.h"
 
+#include <cmath>
 #include <mutex>
 #include <vector>
 
@@ -26,39 +27,56 @@ bool ShowSlots::Take(uint64_t now_ns) {
   return true;
 }
 
+bool Screen::Open() {
+  if (renderer_) return true;
+  renderer_.reset(SDL_CreateRenderer(window_, nullptr));
+  if (renderer_) {
+    SDL_Log("gfx: soft device on SDL_Renderer '%s'", SDL_GetRendererName(renderer_.get()));
+  } else {
+    SDL_Log("gfx: soft: no renderer: %s", SDL_GetError());
+  }
+  return renderer_ != nullptr;
+}
+
 void Screen::SetVsync(bool on) {
   SDL_SetRenderVSync(renderer_.get(), on ? 1 : 0);
 }
 
 double Screen::RefreshRate() const {
-  const SDL_DisplayMode* mode =
-      SDL_GetCurrentDisplayMode(SDL_GetDisplayForWindow(SDL_GetRenderWindow(renderer_.get())));
+  const SDL_DisplayMode* mode = SDL_GetCurrentDisplayMode(SDL_GetDisplayForWindow(window_));
   return mode && mode->refresh_rate > 0 ? mode->refresh_rate : kUsualRefreshRate;
 }
 
-bool Screen::Show(const Surface& frame, const Rect& changed) {
-  if (frame.px.empty() || !UploadFrame(frame, changed)) return false;
+void Screen::Show() {
   SDL_Renderer* const renderer = renderer_.get();
   int out_w = 0, out_h = 0;
   SDL_GetRenderOutputSize(renderer, &out_w, &out_h);
-  const Rect fit = FitRect(frame.w, frame.h, out_w, out_h);
+  const Rect fit = FitRect(frame_->w, frame_->h, out_w, out_h);
   const RectF zoomed = ZoomedRect(fit);
 
-  SDL_SetRenderClipRect(renderer, nullptr);
   SDL_SetRenderDrawColor(renderer, 0, 0, 0, SDL_ALPHA_OPAQUE);
   SDL_RenderClear(renderer);
-  const SDL_Rect clip = ToSdl(fit);
-  SDL_SetRenderClipRect(renderer, &clip);
   const SDL_FRect place{zoomed.l, zoomed.t, zoomed.r - zoomed.l, zoomed.b - zoomed.t};
   SDL_RenderTexture(renderer, frame_.get(), nullptr, &place);
   DrawPicture(present_state::kBadge, SDL_SCALEMODE_LINEAR, zoomed);
   DrawPicture(present_state::kCursor, SDL_SCALEMODE_NEAREST, zoomed);
+  // SDL's own renderer moves the pixels of what a clip rectangle cuts off.
+  const Rect bars[] = {{0, 0, out_w, fit.top},
+                       {0, fit.bottom, out_w, out_h},
+                       {0, 0, fit.left, out_h},
+                       {fit.right, 0, out_w, out_h}};
+  for (const Rect& bar : bars) {
+    SDL_FRect area;
+    const SDL_Rect whole = ToSdl(bar);
+    SDL_RectToFRect(&whole, &area);
+    if (!bar.empty()) SDL_RenderFillRect(renderer, &area);
+  }
   SDL_RenderPresent(renderer);
-  NotePresentation({frame.w, frame.h, out_w, out_h, fit});
-  return true;
+  NotePresentation({frame_->w, frame_->h, out_w, out_h, fit});
 }
 
-bool Screen::UploadFrame(const Surface& frame, Rect changed) {
+bool Screen::Upload(const Surface& frame, Rect changed) {
+  if (frame.px.empty()) return false;
   if (!frame_ || frame_->w != frame.w || frame_->h != frame.h) {
     frame_.reset(SDL_CreateTexture(renderer_.get(), SDL_PIXELFORMAT_XRGB8888,
                                    SDL_TEXTUREACCESS_STREAMING, frame.w, frame.h));
@@ -103,8 +121,9 @@ void Screen::DrawPicture(present_state::PictureSlot slot, SDL_ScaleMode scaling,
     const present_state::PresentPicture& picture = present_state::Pictures()[slot];
     if (picture.gen != uploaded.gen) uploaded = Upload(picture, scaling);
     if (!picture.shown || !uploaded.texture) return;
-    place = {zoomed.l + picture.x * kx, zoomed.t + picture.y * ky, uploaded.w * kx,
-             uploaded.h * ky};
+    // SDL's own renderer cuts fractions off, which beyond the left edge would be the other way.
+    place = {std::floor(zoomed.l + picture.x * kx), std::floor(zoomed.t + picture.y * ky),
+             uploaded.w * kx, uploaded.h * ky};
   }
   SDL_RenderTexture(renderer_.get(), uploaded.texture.get(), nullptr, &place);
 }

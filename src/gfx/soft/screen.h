@@ -26,15 +26,19 @@ class ShowSlots {
   uint64_t next_ns_ = 0;
 };
 
+// For SDL's main thread.
 class Screen {
  public:
-  explicit Screen(SDL_Renderer* renderer) : renderer_(renderer) {}  // and owns it
+  explicit Screen(SDL_Window* window) : window_(window) {}
 
+  // Has to come first. False when SDL has no renderer for the window.
+  bool Open();
   void SetVsync(bool on);
   double RefreshRate() const;
 
-  // `changed` is what differs from the frame shown last. False when nothing could be shown.
-  bool Show(const Surface& frame, const Rect& changed);
+  // Takes over what differs from the frame before. False when it cannot be shown.
+  bool Upload(const Surface& frame, Rect changed);
+  void Show();
 
  private:
   struct Uploaded {
@@ -43,11 +47,11 @@ class Screen {
     int w = 0, h = 0;  // frame pixels
   };
 
-  bool UploadFrame(const Surface& frame, Rect changed);
   Uploaded Upload(const present_state::PresentPicture& picture, SDL_ScaleMode scaling);
   void DrawPicture(present_state::PictureSlot slot, SDL_ScaleMode scaling, const RectF& zoomed);
 
-  const SdlObject<SDL_Renderer> renderer_;
+  SDL_Window* const window_;
+  SdlObject<SDL_Renderer> renderer_;
   SdlObject<SDL_Texture> frame_;
   std::array<Uploaded, present_state::kPictureSlots> pictures_;
 };

@@ -3,9 +3,12 @@
 #include <SDL3/SDL.h>
 
 #include <algorithm>
+#include <atomic>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "gfx/soft/screen.h"
@@ -18,13 +21,15 @@ using soft::Surface;
 
 class SoftDevice final : public Device {
  public:
-  explicit SoftDevice(SDL_Renderer* renderer) : screen_(renderer) {}
+  explicit SoftDevice(SDL_Window* window) : screen_(window) {}
+
+  bool OpenScreen() { return screen_.Open(); }
 
   void ResetSwapChain(int w, int h, bool vsync) override {
+    const Lock lock(mu_);
     front_.Resize(w, h);
     BackBuffer().Resize(w, h);
-    screen_.SetVsync(vsync);
-    slots_.SetRate(screen_.RefreshRate(), max_show_hz_);
+    vsync_ = vsync;
     dirty_ = front_.bounds();
   }
 
@@ -32,6 +37,7 @@ class SoftDevice final : public Device {
   // samples them.
 
   TextureId CreateTexture(int w, int h, int, Format fmt, bool) override {
+    const Lock lock(mu_);
     auto entry = std::ranges::find_if(textures_, [](const auto& texture) { return !texture; });
     if (entry == textures_.end()) entry = textures_.emplace(entry);
     entry->emplace().fmt = fmt;
@@ -39,15 +45,18 @@ class SoftDevice final : public Device {
     return static_cast<TextureId>(entry - textures_.begin());
   }
   void DestroyTexture(TextureId id) override {
+    const Lock lock(mu_);
     if (id == 0 || !Texture(id)) return;
     textures_[id].reset();
     if (target_ == id) target_ = 0;
   }
   void FillTexture(TextureId id, const Rect& r, uint32_t argb) override {
+    const Lock lock(mu_);
     if (Surface* texture = Texture(id)) texture->Fill(r, argb);
   }
   void UpdateTexture(TextureId id, int level, const Rect& r, const void* src,
                      uint32_t pitch) override {
+    const Lock lock(mu_);
     Surface* texture = Texture(id);
     if (!texture || level != 0 || IsCompressed(texture->fmt)) return;
     texture->Copy(src, pitch, texture->fmt, {0, 0, r.width(), r.height()}, r);
@@ -56,15 +65,22 @@ class SoftDevice final : public Device {
     return CreateTexture(size, size, levels, fmt, false);
   }
   void UpdateCubeTexture(TextureId, int, int, const Rect&, const void*, uint32_t) override {}
-  DepthId CreateDepth(int, int, Format) override { return ++last_depth_; }
+  DepthId CreateDepth(int, int, Format) override {
+    const Lock lock(mu_);
+    return ++last_depth_;
+  }
   void DestroyDepth(DepthId) override {}
 
-  void SetRenderTarget(TextureId color, DepthId) override { target_ = Texture(color) ? color : 0; }
+  void SetRenderTarget(TextureId color, DepthId) override {
+    const Lock lock(mu_);
+    target_ = Texture(color) ? color : 0;
+  }
   void SetRenderTargets(const ColorTarget* color, DepthId depth) override {
     SetRenderTarget(color ? color->tex : 0, depth);
   }
   void StretchRect(ColorTarget src, const Rect& sr, ColorTarget dst, const Rect& dr,
                    bool) override {
+    const Lock lock(mu_);
     if (!Texture(src.tex) || !Texture(dst.tex)) return;
     const Surface copy = *Texture(src.tex);  // the two may be one
     if (Intersection(sr, copy.bounds()) != sr) return;
@@ -73,28 +89,34 @@ class SoftDevice final : public Device {
 
   void Blit(const void* src, uint32_t pitch, Format fmt, const Rect& sr, const Rect& dr,
             bool colorkey, uint32_t key) override {
+    const Lock lock(mu_);
     Target().Copy(src, pitch, fmt, sr, dr, colorkey ? std::optional(key) : std::nullopt);
   }
   void BlitBlend(const void* src, uint32_t pitch, const Rect& sr, const Rect& dr) override {
+    const Lock lock(mu_);
     Target().Blend(src, pitch, sr, dr);
   }
   void Clear(uint32_t count, const Rect* rects, uint32_t flags, uint32_t color, float,
              uint32_t) override {
+    const Lock lock(mu_);
     if (!(flags & kClearColor)) return;
     if (count == 0 || !rects) return Target().Fill(Target().bounds(), color);
     for (const Rect& r : std::span(rects, count)) Target().Fill(r, color);
   }
 
   void ReadBack(const Rect& r, void* dst, uint32_t pitch, Format fmt) override {
+    const Lock lock(mu_);
     Target().Read(r, dst, pitch, fmt);
   }
   uint32_t StartReadBack(const Rect& r) override {
+    const Lock lock(mu_);
     Surface& snapshot = read_backs_[++last_ticket_];
     snapshot.Resize(r.width(), r.height());
     Target().Read(r, snapshot.px.data(), snapshot.pitch(), Format::A8R8G8B8);
     return last_ticket_;
   }
   void FinishReadBack(uint32_t ticket, void* dst, uint32_t pitch, Format fmt) override {
+    const Lock lock(mu_);
     if (const auto entry = read_backs_.extract(ticket)) {
       entry.mapped().Read(entry.mapped().bounds(), dst, pitch, fmt);
     }
@@ -102,27 +124,38 @@ class SoftDevice final : public Device {
 
   void BlitFront(const void* src, uint32_t pitch, Format fmt, const Rect& sr,
                  const Rect& dr) override {
+    const Lock lock(mu_);
     front_.Copy(src, pitch, fmt, sr, dr);
     dirty_ = Union(dirty_, Intersection(dr, front_.bounds()));
   }
   void ReadBackFront(const Rect& r, void* dst, uint32_t pitch, Format fmt) override {
+    const Lock lock(mu_);
     front_.Read(r, dst, pitch, fmt);
   }
 
   void Present() override {
-    front_ = BackBuffer();
-    dirty_ = front_.bounds();
+    {
+      const Lock lock(mu_);
+      front_ = BackBuffer();
+      dirty_ = front_.bounds();
+    }
     PresentFront();
   }
   void PresentFront() override {
     pending_ = true;
-    ShowIfDue();
+    ShowPending();
   }
   void ShowPending() override {
-    if (pending_) ShowIfDue();
+    if (pending_ && SDL_IsMainThread() && TakeFrame()) {
+      screen_.Show();
+      ++shown_;
+    }
   }
   uint64_t ShownFrames() override { return shown_; }
-  void SetMaxShowRate(int hz) override { max_show_hz_ = std::max(hz, 0); }
+  void SetMaxShowRate(int hz) override {
+    const Lock lock(mu_);
+    max_show_hz_ = std::max(hz, 0);
+  }
 
   // 3-D drawing leaves no trace.
   void SetRenderState(uint32_t, uint32_t) override {}
@@ -145,12 +178,21 @@ class SoftDevice final : public Device {
   void DrawMapped(uint32_t, uint32_t) override {}
 
  private:
-  void ShowIfDue() {
-    if (!slots_.Take(SDL_GetTicksNS())) return;
+  using Lock = std::lock_guard<std::mutex>;
+
+  // Hands the front image to the screen if its time has come. Showing it may take long, and does
+  // not hold up the threads that draw.
+  bool TakeFrame() {
+    const Lock lock(mu_);
+    if (const auto vsync = std::exchange(vsync_, {}); vsync && screen_.Open()) {
+      screen_.SetVsync(*vsync);
+      slots_.SetRate(screen_.RefreshRate(), max_show_hz_);
+    }
+    if (!slots_.Take(SDL_GetTicksNS())) return false;
     pending_ = false;
-    if (!screen_.Show(front_, dirty_)) return;
+    if (!screen_.Upload(front_, dirty_)) return false;
     dirty_ = {};
-    ++shown_;
+    return true;
   }
 
   Surface* Texture(TextureId id) {
@@ -159,6 +201,7 @@ class SoftDevice final : public Device {
   Surface& BackBuffer() { return *textures_[0]; }
   Surface& Target() { return *textures_[target_]; }
 
+  std::mutex mu_;  // guards all but the screen, which is the main thread's
   std::vector<std::optional<Surface>> textures_{Surface{}};  // by id; freed ids are used again
   TextureId target_ = 0;
   DepthId last_depth_ = 0;
@@ -169,9 +212,10 @@ class SoftDevice final : public Device {
 
   Surface front_;
   Rect dirty_;  // of the front image, since it was last shown
-  bool pending_ = false;
+  std::atomic<bool> pending_ = false;
+  std::optional<bool> vsync_;  // asked for since the last frame
   int max_show_hz_ = 0;
-  uint64_t shown_ = 0;
+  std::atomic<uint64_t> shown_ = 0;
   soft::ShowSlots slots_;
   soft::Screen screen_;
 };
@@ -179,13 +223,9 @@ class SoftDevice final : public Device {
 }  // namespace
 
 std::unique_ptr<Device> CreateSoftDevice(SDL_Window* window) {
-  SDL_Renderer* renderer = SDL_CreateRenderer(window, nullptr);
-  if (!renderer) {
-    SDL_Log("gfx: soft: no renderer: %s", SDL_GetError());
-    return nullptr;
-  }
-  SDL_Log("gfx: soft device on SDL_Renderer '%s'", SDL_GetRendererName(renderer));
-  return std::make_unique<SoftDevice>(renderer);
+  auto device = std::make_unique<SoftDevice>(window);
+  // Another thread's device gets its renderer with the first frame.
+  return !SDL_IsMainThread() || device->OpenScreen() ? std::move(device) : nullptr;
 }
 
 }  // namespace recomp::gfx

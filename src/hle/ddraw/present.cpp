@@ -5,9 +5,11 @@
 #include <atomic>
 #include <string_view>
 
+#include "hle/user32/host.h"
 #include "runtime/process/environment.h"
 #include "runtime/process/log.h"
 #include "runtime/process/process.h"
+#include "runtime/threads/chores.h"
 
 namespace recomp::hle {
 namespace {
@@ -29,6 +31,14 @@ Backend ReadBackend() {
 bool HasVulkan() {
   static const bool has = SDL_GPUSupportsShaderFormats(SDL_GPU_SHADERFORMAT_SPIRV, nullptr);
   return has;
+}
+
+// The software device shows its frames on the main thread only, and holds some back. That thread
+// may load for seconds without asking for a message.
+bool ShowOnMainThread() {
+  if (!OnMainThread()) return false;
+  ShowPending();
+  return true;
 }
 
 void ApplySettings(gfx::Device& device) {
@@ -54,12 +64,14 @@ uint64_t GfxWindowFlags() {
 }
 
 std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window) {
-  std::unique_ptr<gfx::Device> device = gfx::CreateDevice(GfxBackend(), window);
-  if (!device && GfxBackend() == Backend::Gpu) {
+  Backend backend = GfxBackend();
+  std::unique_ptr<gfx::Device> device = gfx::CreateDevice(backend, window);
+  if (!device && backend == Backend::Gpu) {
     WarnF("gfx: no usable GPU; falling back to the software device (no 3-D, no filters)\n");
-    device = gfx::CreateDevice(Backend::Soft, window);
+    device = gfx::CreateDevice(backend = Backend::Soft, window);
   }
   if (!device) FatalF("cannot create the graphics device");
+  if (backend == Backend::Soft) g_chores = ShowOnMainThread;
   ApplySettings(*device);
   g_device_window = window;
   return device;

@@ -8,6 +8,7 @@
 #include "hle/kernel32/sync.h"
 #include "hle/kernel32/time_zone.h"
 #include "runtime/imports/hle.h"
+#include "runtime/threads/chores.h"
 
 namespace recomp {
 namespace {
@@ -134,7 +135,12 @@ const Registrar r_GetTimeZoneInformation("kernel32.dll", "GetTimeZoneInformation
 uint64_t hle_Sleep(Ctx& c) {
   const GuestSyncPoint sync;
   const uint32_t milliseconds = Arg32(c, 0);
-  if (milliseconds > 0) std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+  if (milliseconds == 0) return 0;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+  while (DoChores() && end - std::chrono::steady_clock::now() > kChoreInterval) {
+    std::this_thread::sleep_for(kChoreInterval);
+  }
+  std::this_thread::sleep_until(end);
   return 0;
 }
 const Registrar r_Sleep("kernel32.dll", "Sleep", 1, hle_Sleep);

@@ -8,6 +8,7 @@
 #include "runtime/imports/hle.h"
 #include "runtime/process/log.h"
 #include "runtime/process/process.h"
+#include "runtime/threads/chores.h"
 #include "runtime/threads/thread.h"
 
 namespace recomp::hle {
@@ -58,7 +59,7 @@ class CsSemaphore {
   }
   void Wait() {
     std::unique_lock lock(m_);
-    cv_.wait(lock, [this] { return count_ > 0; });
+    Await(cv_, lock, kNoDeadline, [this] { return count_ > 0; });
     --count_;
   }
 

@@ -12,6 +12,7 @@
 #include "hle/win32_errors.h"
 #include "runtime/imports/hle.h"
 #include "runtime/process/process.h"
+#include "runtime/threads/chores.h"
 #include "runtime/threads/thread.h"
 
 namespace recomp::hle {
@@ -152,7 +153,9 @@ void SignalChanged() {
 
 uint32_t WaitObjects(std::span<const std::shared_ptr<Waitable>> objects, bool wait_all,
                      uint32_t timeout_ms) {
-  const auto deadline = std::chrono::steady_clock::now() + std::chrono::milliseconds(timeout_ms);
+  const auto deadline = timeout_ms == kInfinite ? kNoDeadline
+                                                : std::chrono::steady_clock::now() +
+                                                      std::chrono::milliseconds(timeout_ms);
   Wait wait{objects, wait_all, CurrentThread()->tid};
 
   std::unique_lock lock(g_wait_mu);
@@ -160,13 +163,9 @@ uint32_t WaitObjects(std::span<const std::shared_ptr<Waitable>> objects, bool wa
   if (TryEnd(wait)) return *wait.result;
   if (timeout_ms != 0) {
     g_waits.push_back(&wait);
-    const auto ended = [&wait] { return wait.result.has_value(); };
-    if (timeout_ms == kInfinite) {
-      wait.wake.wait(lock, ended);
-    } else {
-      wait.wake.wait_until(lock, deadline, ended);
+    if (Await(wait.wake, lock, deadline, [&wait] { return wait.result.has_value(); })) {
+      return *wait.result;
     }
-    if (wait.result) return *wait.result;
     std::erase(g_waits, &wait);
   }
   TellObjects(wait, false);

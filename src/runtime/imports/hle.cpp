@@ -13,6 +13,7 @@
 #include "runtime/process/environment.h"
 #include "runtime/process/log.h"
 #include "runtime/process/process.h"
+#include "runtime/threads/chores.h"
 #include "runtime/threads/thread.h"
 
 namespace recomp::hle {
@@ -92,6 +93,7 @@ void TraceCall(const Ctx& ctx, const Slot& slot, gaddr return_address) {
 
 uint64_t RunHandler(Ctx& ctx, const Slot& slot) {
   const DepthScope deeper(t_hle_depth + 1);
+  DoChores();
   if (!slot.graphics) return slot.def->fn(ctx);
   const std::lock_guard lock(g_graphics_mu);
   return slot.def->fn(ctx);

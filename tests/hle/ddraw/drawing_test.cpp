@@ -4,6 +4,7 @@
 #include <climits>
 #include <cmath>
 #include <random>
+#include <thread>
 
 #include "gfx/d3d_states.h"
 #include "gfx/vertex_format.h"
@@ -150,6 +151,35 @@ TEST_P(Drawing, A2dChangeIsShownUnlessA3dFrameHasJustBeen) {
   now += 1;
   Fill(primary, Rect{20, 20, 30, 30}, kRed);
   EXPECT_TRUE(Shows(5, 5, 0xFF0000));
+}
+
+// Loading, a game draws several pictures at once and then asks for no message for a long time.
+TEST_P(Drawing, TheLastPictureIsSeenThoughTheGameAsksForNoMessage) {
+  Start();
+  const auto sees = [&](uint32_t rgb, auto work) {
+    return test::WaitUntil([&] { return work(), display->Capture().Rgb(5, 5) == rgb; });
+  };
+  Fill(primary, {}, kRed), Fill(primary, {}, kBlue), Fill(primary, {}, kGreen);
+  EXPECT_TRUE(sees(0x00FF00, [&] { guest.Kernel("GetTickCount"); }));
+  Fill(primary, {}, kRed), Fill(primary, {}, kBlue);
+  guest.Kernel("Sleep", 50);
+  EXPECT_TRUE(sees(0x0000FF, [] {}));
+}
+
+TEST_P(Drawing, AThreadDrawsWhileTheMainOneWaitsForIt) {
+  Start();
+  const uint32_t loaded = guest.Kernel("CreateEventA", 0, 0, 0, 0);
+  bool seen = false;
+  std::jthread loader([&, &thread = CreateGuestThread(0)] {
+    EnterThread(thread);
+    for (int i = 0; i < 300; ++i) Fill(primary, Rect{i, 0, i + 1, 240}, kRed);
+    Fill(primary, {}, kGreen);
+    seen = test::WaitUntil([&] { return display->Capture().Rgb(5, 5) == 0x00FF00; });
+    guest.Kernel("SetEvent", loaded);
+  });
+  EXPECT_EQ(guest.Kernel("WaitForSingleObject", loaded, 60000), 0u);
+  loader.join();
+  EXPECT_TRUE(seen);
 }
 
 TEST_P(Drawing, ThePrimarySurfaceOutlastsAnotherMode) {
