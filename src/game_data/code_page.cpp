@@ -59,12 +59,6 @@ const HighHalf& HighHalfOf(int code_page) {
   return kHigh[(known ? code_page : kWestern) - kCentralEuropean];
 }
 
-char ByteOf(uint32_t character, const HighHalf& high) {
-  if (character < kFirstHigh) return static_cast<char>(character);
-  const auto found = std::find(high.begin(), high.end(), character);
-  return found == high.end() ? '?' : static_cast<char>(kFirstHigh + (found - high.begin()));
-}
-
 }  // namespace
 
 int CodePage(std::string_view code) {
@@ -72,10 +66,19 @@ int CodePage(std::string_view code) {
   return std::ranges::count(k1251, code) != 0 ? kCyrillic : kWestern;
 }
 
-FontText Encode(std::string_view utf8, int code_page) {
+std::optional<uint8_t> ByteOf(char32_t character, int code_page) {
+  if (character < kFirstHigh) return static_cast<uint8_t>(character);
   const HighHalf& high = HighHalfOf(code_page);
+  const auto found = std::find(high.begin(), high.end(), character);
+  if (found == high.end()) return std::nullopt;
+  return static_cast<uint8_t>(kFirstHigh + (found - high.begin()));
+}
+
+FontText Encode(std::string_view utf8, int code_page) {
   FontText text;
-  for (size_t i = 0; i < utf8.size();) text.bytes += ByteOf(utf8::Next(utf8, i), high);
+  for (size_t i = 0; i < utf8.size();) {
+    text.bytes += static_cast<char>(ByteOf(utf8::Next(utf8, i), code_page).value_or('?'));
+  }
   return text;
 }
 

@@ -1,6 +1,8 @@
 // The game's fonts have a glyph for each byte, in the Windows code page of the game's language.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -25,6 +27,9 @@ inline constexpr int kWestern = 1252;
 
 // For a bare code in lower case, as "pl". Every other text gives the Western code page.
 int CodePage(std::string_view code);
+
+// Nothing for a character that the code page lacks.
+std::optional<uint8_t> ByteOf(char32_t character, int code_page);
 
 // A character that the code page lacks becomes "?".
 FontText Encode(std::string_view utf8, int code_page);

@@ -7,9 +7,11 @@
 #include <string>
 #include <vector>
 
+#include "game_data/code_page.h"
 #include "hle/dpnet/dpnet.h"
 #include "hle/kernel32/connect.h"
 #include "hle/user32/host.h"
+#include "hle/user32/input.h"
 #include "hooks/frame.h"
 #include "platform/host_process.h"
 #include "platform/user_folders.h"
@@ -47,6 +49,10 @@ void Connect(const StartOptions& options) {
   recomp::SetMainThread();
   recomp::hle::ConnectKernel32();
   if (options.lan_play) recomp::hle::EnableDirectPlay();
+  recomp::SetGameEncoding([](char32_t character) {
+    const int code_page = random_map::CodePage(recomp::platform::Variable("QV_LANG"));
+    return random_map::ByteOf(character, code_page).value_or(0);
+  });
   recomp::SetGuestMessagePumpHook([](recomp::Ctx& c) {
     recomp::hle::PumpDirectPlay(c);
     recomp::gen::RefreshRandomMapOverlay(c);

@@ -86,6 +86,7 @@ enum : uint8_t {
   kVkF4 = 0x73,
   kVkF10 = 0x79,
   kVkNumLock = 0x90,
+  kVkScroll = 0x91,
   kVkLShift = 0xA0,
   kVkRShift = 0xA1,
   kVkLControl = 0xA2,

@@ -3,6 +3,7 @@
 
 #include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_init.h>
+#include <SDL3/SDL_keyboard.h>
 #include <SDL3/SDL_timer.h>
 
 #include <cmath>
@@ -68,6 +69,7 @@ void HandleWindowEvent(const SDL_WindowEvent& event) {
   if (event.type == SDL_EVENT_WINDOW_ENTER_FULLSCREEN) return UndoLateFullscreen(hwnd);
   if (event.type == SDL_EVENT_WINDOW_FOCUS_GAINED) {
     AttachClip();
+    SetLocks(SDL_GetModState());
     return ActivateApp(hwnd, true);
   }
 
@@ -196,7 +198,7 @@ bool TakenBy(InputHook hook, const SDL_Event& event) {
   if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) NotePress(event.button, taken);
   if (!taken) return false;
   // A menu that opens while something is held must not leave it down for the game.
-  if (event.type == SDL_EVENT_KEY_UP) return !g_key_down[VkFromScancode(event.key.scancode)];
+  if (event.type == SDL_EVENT_KEY_UP) return !GameHoldsKey(event.key.scancode);
   if (event.type == SDL_EVENT_MOUSE_BUTTON_UP) {
     return EndsTakenPress(event.button) || !GameHoldsButton(event.button.button);
   }
@@ -207,7 +209,7 @@ bool TakenBy(InputHook hook, const SDL_Event& event) {
 // front.
 void LoseFocus(uint32_t hwnd) {
   ReleaseButtons(hwnd);
-  for (std::atomic<bool>& down : g_key_down) down = false;
+  ReleaseKeys();
   if (!g_pointer_inside && !Background()) StopScrolling(hwnd);
   ActivateApp(hwnd, false);
 }

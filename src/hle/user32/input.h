@@ -24,6 +24,17 @@ inline constexpr SDL_MouseID kTestRelative = 0xD51D52;
 // Presses outside these client pixels, and their releases, do not reach the game.
 void SetPointerBounds(bool on, int32_t left, int32_t top, int32_t right, int32_t bottom);
 
+// The keyboard of made-up keys, which is a US one.
+inline constexpr SDL_KeyboardID kMadeUpKeyboard = 0xD51D51;
+
+// What a press types by the player's layout, in the game's code page, with Return, Escape and
+// Backspace as characters too; 0 for nothing.
+uint8_t CharacterTyped(const SDL_KeyboardEvent& press);
+
+// Gives a character in the game's code page, and 0 for one that this lacks. Until it is set, the
+// code page is Windows-1252.
+void SetGameEncoding(uint8_t (*encode)(char32_t character));
+
 // The input that reaches the game, as a device would tell it.
 struct RawInput {
   enum class Kind : uint8_t { MouseX, MouseY, Wheel, MouseButton, Key };

@@ -1,10 +1,13 @@
-// The US keyboard as tables, and the guest's questions about it.
+// The US keyboard as tables, the player's own keys on it, and the guest's questions about it.
+#include <SDL3/SDL_keyboard.h>
+
 #include <algorithm>
 #include <utility>
 
 #include "base/ascii.h"
 #include "hle/answer.h"
 #include "hle/buffers.h"
+#include "hle/kernel32/text.h"
 #include "hle/user32/constants.h"
 #include "hle/user32/keyboard.h"
 #include "hle/user32/window.h"
@@ -14,6 +17,13 @@ namespace recomp::hle::user32 {
 namespace {
 
 constexpr uint32_t kUsEnglishLayout = 0x04090409;
+
+uint8_t Windows1252(char32_t character) {
+  bool lacking = false;
+  const uint8_t byte = win32::UnicodeToCp1252(static_cast<char16_t>(character), &lacking);
+  return lacking ? 0 : byte;
+}
+uint8_t (*g_encode)(char32_t) = Windows1252;
 
 struct KeyDef {
   const char* name;
@@ -67,7 +77,8 @@ constexpr KeyDef kKeys[] = {
     {"Num 1", 0x23, 0x4F},                         {"Num 2", 0x28, 0x50},
     {"Num 3", 0x22, 0x51},                         {"Num 0", 0x2D, 0x52},
     {"Num Del", 0x2E, 0x53},                       {"F11", 0x7A, 0x57},
-    {"F12", 0x7B, 0x58},                           {"Num Enter", 0x0D, 0x1C, true, '\r', '\r'},
+    {"F12", 0x7B, 0x58},                           {"\\", 0xE2, 0x56, false, '\\', '|'},
+    {"Num Enter", 0x0D, 0x1C, true, '\r', '\r'},
     {"Right Ctrl", 0x11, 0x1D, true},              {"Num /", 0x6F, 0x35, true, '/', '/'},
     {"Prnt Scrn", 0x2C, 0x37, true},               {"Right Alt", 0x12, 0x38, true},
     {"Pause", 0x13, 0x45, true},                   {"Home", 0x24, 0x47, true},
@@ -100,10 +111,12 @@ struct HostKeyRow {
   SDL_Scancode first, last;
   uint8_t first_vk;
 };
-constexpr HostKeyRow kHostKeyRows[] = {{SDL_SCANCODE_A, SDL_SCANCODE_Z, 'A'},
-                                       {SDL_SCANCODE_1, SDL_SCANCODE_9, '1'},
-                                       {SDL_SCANCODE_F1, SDL_SCANCODE_F12, kVkF1},
-                                       {SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_9, kVkNumpad0 + 1}};
+constexpr HostKeyRow kHostKeyRows[] = {
+    {SDL_SCANCODE_A, SDL_SCANCODE_Z, 'A'},
+    {SDL_SCANCODE_1, SDL_SCANCODE_9, '1'},
+    {SDL_SCANCODE_F1, SDL_SCANCODE_F12, kVkF1},
+    {SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_9, kVkNumpad0 + 1},
+    {SDL_SCANCODE_NONUSBACKSLASH, SDL_SCANCODE_NONUSBACKSLASH, 0xE2}};
 constexpr std::pair<SDL_Scancode, uint8_t> kHostKeys[] = {
     {SDL_SCANCODE_RETURN, 0x0D},       {SDL_SCANCODE_ESCAPE, 0x1B},
     {SDL_SCANCODE_BACKSPACE, 0x08},    {SDL_SCANCODE_TAB, 0x09},
@@ -144,6 +157,33 @@ KeyDef KeyOf(uint32_t vk) {
 
 KeyDef KeyAt(uint32_t sc, bool ext) {
   return KeyWhere([=](const KeyDef& key) { return key.sc == sc && key.ext == ext; });
+}
+
+// By its place, whatever is printed on it.
+uint8_t VkAt(SDL_Scancode place) {
+  for (const auto& [first, last, first_vk] : kHostKeyRows) {
+    if (place >= first && place <= last) {
+      return static_cast<uint8_t>(first_vk + (place - first));
+    }
+  }
+  for (const auto& [host, vk] : kHostKeys) {
+    if (host == place) return vk;
+  }
+  return 0;
+}
+
+// Layouts differ in the keys that Shift makes type something else.
+bool FollowsLayout(const KeyDef& key) {
+  return key.ch != key.shifted;
+}
+
+// 0 for a label that the US keyboard has only with Shift, or not at all.
+uint8_t VkLabelled(SDL_Keycode label) {
+  if (label == '+') label = '=';  // where "+" needs no Shift, Windows has it for the same key
+  return KeyWhere([=](const KeyDef& key) {
+           return FollowsLayout(key) && static_cast<uint8_t>(key.ch) == label;
+         })
+      .vk;
 }
 
 bool IsLetter(uint32_t vk) {
@@ -209,18 +249,6 @@ const Registrar r_GetKeyboardLayout("user32.dll", "GetKeyboardLayout", 1, Answer
 
 }  // namespace
 
-uint8_t VkFromScancode(SDL_Scancode scancode) {
-  for (const auto& [first, last, first_vk] : kHostKeyRows) {
-    if (scancode >= first && scancode <= last) {
-      return static_cast<uint8_t>(first_vk + (scancode - first));
-    }
-  }
-  for (const auto& [host, vk] : kHostKeys) {
-    if (host == scancode) return vk;
-  }
-  return 0;
-}
-
 uint8_t GenericVk(uint8_t vk) {
   const auto sided = std::ranges::find(kSidedKeys, vk, &SidedKey::vk);
   return sided == std::end(kSidedKeys) ? vk : sided->generic;
@@ -239,6 +267,21 @@ ScanCode ScanCodeForVk(uint32_t vk) {
   return {key.sc, key.ext};
 }
 
+GuestKey GuestKeyFor(const SDL_KeyboardEvent& event) {
+  const uint8_t at_place = VkAt(event.scancode);
+  ScanCode scan = ScanCodeForVk(at_place);
+  if (event.scancode == SDL_SCANCODE_KP_ENTER) scan.extended = true;
+  if (event.which == kMadeUpKeyboard) return {at_place, scan};
+  if (event.key == SDLK_MODE) return {};  // AltGr only makes the other keys type something else
+  if ((IsNumpadDigit(at_place) || at_place == kVkDecimal) && !(event.mod & SDL_KMOD_NUM)) {
+    return {KeyAt(scan.code, false).vk, scan};
+  }
+  // SDL names digits and Latin letters also where the layout types something else without Shift, as
+  // the French and the Russian one do.
+  if (const uint8_t vk = VkLabelled(event.key)) return {vk, ScanCodeForVk(vk)};
+  return {at_place, scan};
+}
+
 uint8_t TypedCharacter(uint32_t vk, const Modifiers& modifiers) {
   if (IsLetter(vk)) {
     const auto capital = static_cast<char>(vk);
@@ -252,3 +295,27 @@ uint8_t TypedCharacter(uint32_t vk, const Modifiers& modifiers) {
 }
 
 }  // namespace recomp::hle::user32
+
+uint8_t recomp::CharacterTyped(const SDL_KeyboardEvent& press) {
+  using namespace hle::user32;
+  constexpr SDL_Keymod kLevels = SDL_KMOD_SHIFT | SDL_KMOD_CAPS | SDL_KMOD_MODE | SDL_KMOD_LEVEL5;
+  const bool made_up = press.which == kMadeUpKeyboard, control = press.mod & SDL_KMOD_CTRL;
+  const uint8_t vk = GuestKeyFor(press).vk;
+  const uint8_t on_us_keyboard =
+      TypedCharacter(vk, {.shift = (press.mod & SDL_KMOD_SHIFT) != 0,
+                          .control = control,
+                          .caps_lock = (press.mod & SDL_KMOD_CAPS) != 0,
+                          .num_lock = made_up || press.mod & SDL_KMOD_NUM});
+  if (made_up || (control && IsLetter(vk)) || !FollowsLayout(KeyOf(VkAt(press.scancode)))) {
+    return on_us_keyboard;
+  }
+  const SDL_Keycode character = SDL_GetKeyFromScancode(press.scancode, press.mod & kLevels, false);
+  const bool dead = character & (SDLK_SCANCODE_MASK | SDLK_EXTENDED_MASK);
+  const uint8_t typed = dead ? 0 : g_encode(character);
+  // A game without Cyrillic gets the Latin letter, which is printed on the key too.
+  return typed || !IsLetter(vk) ? typed : on_us_keyboard;
+}
+
+void recomp::SetGameEncoding(uint8_t (*encode)(char32_t character)) {
+  hle::user32::g_encode = encode;
+}

@@ -1,4 +1,5 @@
-// The guest's keyboard: always the US layout, whatever is printed on the player's keys.
+// The guest's keyboard. It is a US one, on which the player presses the keys that are labelled like
+// their own; what these type is up to the player's layout.
 #pragma once
 
 #include <SDL3/SDL_events.h>
@@ -14,11 +15,13 @@ namespace recomp::hle::user32 {
 // keyboard.cpp. By virtual key, mouse buttons among them; the main thread writes, any reads.
 inline std::array<std::atomic<bool>, 256> g_key_down{};
 void SetKey(uint8_t vk, bool down);
+void SetLocks(SDL_Keymod state);
 void TranslateKey(uint32_t hwnd, const SDL_KeyboardEvent& event);
+bool GameHoldsKey(SDL_Scancode key);
+void ReleaseKeys();  // without a message
 void EmitRawInput(RawInput::Kind kind, uint8_t code, int32_t value);
 
 // key_layout.cpp. Each gives 0 for a key that has none.
-uint8_t VkFromScancode(SDL_Scancode scancode);
 
 // Shift, Ctrl and Alt for their left and right keys; any other key as it is.
 uint8_t GenericVk(uint8_t vk);
@@ -28,6 +31,12 @@ struct ScanCode {
   bool extended = false;
 };
 ScanCode ScanCodeForVk(uint32_t vk);
+
+struct GuestKey {
+  uint8_t vk = 0;
+  ScanCode scan;
+};
+GuestKey GuestKeyFor(const SDL_KeyboardEvent& event);
 
 struct Modifiers {
   bool shift = false, control = false, caps_lock = false, num_lock = false;

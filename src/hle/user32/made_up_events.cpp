@@ -26,8 +26,9 @@ SDL_Event ButtonEvent(uint8_t button, bool down, uint8_t clicks, gfx::PointF at)
 
 SDL_Event KeyEvent(SDL_Scancode key, bool down) {
   return {.key = {.type = down ? SDL_EVENT_KEY_DOWN : SDL_EVENT_KEY_UP,
+                  .which = kMadeUpKeyboard,
                   .scancode = key,
-                  .key = SDL_GetKeyFromScancode(key, SDL_KMOD_NONE, false),
+                  .key = SDL_GetKeyFromScancode(key, SDL_KMOD_NONE, true),
                   .down = down}};
 }
 

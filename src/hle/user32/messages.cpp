@@ -28,8 +28,13 @@ using std::chrono::steady_clock;
 constexpr milliseconds kMessageSlice(10);
 constexpr milliseconds kObjectSlice(4);
 
+struct Posted : Msg {
+  std::optional<uint8_t> typed;  // by a press
+};
+
 struct Queue {
-  std::deque<Msg> msgs;
+  std::deque<Posted> msgs;
+  Posted last_taken;
   std::optional<uint32_t> quit_code;
 };
 
@@ -41,9 +46,9 @@ std::optional<Msg> TakePosted(Queue& queue, const Filter& filter, bool remove) {
   const auto found =
       std::ranges::find_if(queue.msgs, [&](const Msg& m) { return filter.Passes(m.hwnd, m.msg); });
   if (found == queue.msgs.end()) return std::nullopt;
-  const Msg message = *found;
+  queue.last_taken = *found;
   if (remove) queue.msgs.erase(found);
-  return message;
+  return queue.last_taken;
 }
 
 // No filter keeps it back.
@@ -190,6 +195,14 @@ uint64_t hle_CallWindowProcA(Ctx& c) {
 }
 const Registrar r_CallWindowProcA("user32.dll", "CallWindowProcA", 5, hle_CallWindowProcA);
 
+void Append(uint32_t tid, const Posted& message) {
+  {
+    const std::lock_guard lock(g_mu);
+    g_queues[tid].msgs.push_back(message);
+  }
+  g_queue_cv.notify_all();
+}
+
 uint32_t ReceiverFor(uint32_t hwnd) {
   const uint32_t owner = OwnerOf(hwnd);
   return owner ? owner : CurrentThread()->tid;
@@ -211,11 +224,7 @@ uint32_t OwnerOf(uint32_t hwnd) {
 }
 
 void PostTo(uint32_t tid, const Msg& message) {
-  {
-    const std::lock_guard lock(g_mu);
-    g_queues[tid].msgs.push_back(message);
-  }
-  g_queue_cv.notify_all();
+  Append(tid, {message, std::nullopt});
 }
 
 void Post(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {
@@ -224,10 +233,10 @@ void Post(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {
 
 void PostMotion(uint32_t hwnd, uint32_t keys, Point at) {
   const uint32_t tid = ReceiverFor(hwnd);
-  const Msg message = MakeMsg(hwnd, kWmMouseMove, keys, Halves(at.x, at.y));
+  const Posted message{MakeMsg(hwnd, kWmMouseMove, keys, Halves(at.x, at.y)), std::nullopt};
   {
     const std::lock_guard lock(g_mu);
-    std::deque<Msg>& msgs = g_queues[tid].msgs;
+    std::deque<Posted>& msgs = g_queues[tid].msgs;
     const bool replaces = !msgs.empty() && msgs.back().msg == kWmMouseMove &&
                           msgs.back().hwnd == hwnd && msgs.back().wparam == keys;
     if (replaces) msgs.pop_back();
@@ -236,12 +245,23 @@ void PostMotion(uint32_t hwnd, uint32_t keys, Point at) {
   g_queue_cv.notify_all();
 }
 
+void PostPress(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam,
+               std::optional<uint8_t> typed) {
+  Append(ReceiverFor(hwnd), {MakeMsg(hwnd, msg, wparam, lparam), typed});
+}
+
+std::optional<uint8_t> TypedBy(const Msg& press) {
+  const std::lock_guard lock(g_mu);
+  const Posted& last = g_queues[CurrentThread()->tid].last_taken;
+  return last == press ? last.typed : std::nullopt;
+}
+
 void PostCharacter(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {
   const uint32_t tid = ReceiverFor(hwnd);
-  const Msg message = MakeMsg(hwnd, msg, wparam, lparam);
+  const Posted message{MakeMsg(hwnd, msg, wparam, lparam), std::nullopt};
   {
     const std::lock_guard lock(g_mu);
-    std::deque<Msg>& msgs = g_queues[tid].msgs;
+    std::deque<Posted>& msgs = g_queues[tid].msgs;
     msgs.insert(std::ranges::find_if(msgs, IsKeyOrMouse, &Msg::msg), message);
   }
   g_queue_cv.notify_all();

@@ -15,6 +15,8 @@ struct Msg {
   uint32_t msg = 0, wparam = 0, lparam = 0;
   uint32_t time = 0;
   Point pt;  // the pointer, in screen pixels
+
+  friend bool operator==(const Msg&, const Msg&) = default;
 };
 static_assert(sizeof(Msg) == 28);
 
@@ -37,6 +39,15 @@ void Post(uint32_t hwnd, uint32_t msg, uint32_t wparam = 0, uint32_t lparam = 0)
 // to the next, as long as nothing has come between them: else a click waits behind all that a fast
 // mouse has told meanwhile.
 void PostMotion(uint32_t hwnd, uint32_t keys, Point at);
+
+// A press together with the character that it types, if that is known. By the time at which the
+// game looks at it, the player may have let Shift go and pressed the key again.
+void PostPress(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam,
+               std::optional<uint8_t> typed);
+
+// The character of the press that the calling thread has last taken from its queue. Nothing for any
+// other message, as the game may make one.
+std::optional<uint8_t> TypedBy(const Msg& press);
 
 // Like Post, but ahead of the keys and clicks that wait. Else the Return that ends a quickly typed
 // name would overtake its letters.

@@ -7,6 +7,7 @@
 
 #include "base/ascii.h"
 #include "gfx/present_state.h"
+#include "hle/user32/input.h"
 #include "port/game/wake.h"
 #include "port/map_screens/host.h"
 
@@ -30,16 +31,6 @@ int ButtonsTop(const Rect& dialog, int height, int frame_h) {
   if (dialog.bottom + kButtonsGap + height <= frame_h) return dialog.bottom + kButtonsGap;
   const int above = dialog.top - kButtonsGap - height;
   return above >= 0 ? above : dialog.bottom - height - kButtonsIndent;
-}
-
-// 0 for a key that means nothing to the panel.
-char KeyOf(SDL_Scancode key) {
-  constexpr std::string_view kDigits = "1234567890";
-  if (key >= SDL_SCANCODE_1 && key <= SDL_SCANCODE_0) return kDigits[key - SDL_SCANCODE_1];
-  if (key >= SDL_SCANCODE_KP_1 && key <= SDL_SCANCODE_KP_0) return kDigits[key - SDL_SCANCODE_KP_1];
-  if (key == SDL_SCANCODE_RETURN || key == SDL_SCANCODE_KP_ENTER) return Panel::kEnter;
-  if (key == SDL_SCANCODE_ESCAPE) return Panel::kEscape;
-  return key == SDL_SCANCODE_BACKSPACE ? Panel::kBackspace : 0;
 }
 
 bool ArrivesAsText(char key, SDL_WindowID id) {
@@ -109,7 +100,8 @@ bool MapScreens::PanelInput(const SDL_Event& event, int x, int y) {
   };
   switch (event.type) {
     case SDL_EVENT_KEY_DOWN:
-      if (const char key = KeyOf(event.key.scancode); !ArrivesAsText(key, event.key.windowID)) {
+      if (const auto key = static_cast<char>(recomp::CharacterTyped(event.key));
+          !ArrivesAsText(key, event.key.windowID)) {
         note(panel_.Key(key));
       }
       return true;

@@ -65,6 +65,7 @@ class Player : public Windows {
     return WaitUntil([&] {
       while (const auto m = Peek()) {
         quit |= m->msg == kWmQuit;
+        User("TranslateMessage", out);
         User("DispatchMessageA", out);
       }
       return condition();
@@ -260,6 +261,78 @@ TEST_F(Player, AMessageBoxThatIsClosedAnswersCancelOrTheLastButton) {
   for (const auto& [type, answer] : answers) {
     EXPECT_EQ(User("MessageBoxA", hwnd, "Delete it?", "Question", type), answer) << type;
   }
+}
+
+class Typist : public Player {
+ protected:
+  void UseLayout(const char* layout) {
+    ASSERT_EQ(test::RunCommand(FormatText("setxkbmap %s", layout)).exit_code, 0);
+  }
+
+  // Keys by their places, as the X server numbers them. Gives what the game hears but for Shift:
+  // the virtual keys of the presses, and the characters.
+  std::pair<std::vector<uint32_t>, std::string> Type(const std::string& keys) {
+    constexpr uint32_t kReturn = '\r';
+    Do("key " + keys + " Return", kWmKeyUp);
+    PlayUntil([&] { return std::ranges::count(sent, kReturn, &Seen::wparam) == 3; });
+    std::vector<uint32_t> pressed;
+    std::string typed;
+    for (const Seen& m : sent) {
+      if (m.wparam == kReturn || m.wparam == kVkShift) continue;
+      if (m.msg == kWmKeyDown) pressed.push_back(m.wparam);
+      if (m.msg == kWmChar) typed += static_cast<char>(m.wparam);
+    }
+    return {pressed, typed};
+  }
+};
+
+TEST_F(Typist, FindsTheKeysThatAreLabelledSoAndTypesWhatTheLayoutSays) {
+  struct Case {
+    const char *layout, *keys, *typed;
+    std::vector<uint32_t> pressed;
+  };
+  // 10 to 19 are the digits; the letters begin at 24, 38 and 52.
+  const Case cases[] = {{"us", "24 shift+24 11 shift+11 61", "qQ2@/", {'Q', 'Q', '2', '2', 0xBF}},
+                        {"fr",
+                         "24 25 shift+10 10 11 59 shift+59 47 94",
+                         "az1&\xE9;.m<",
+                         {'A', 'Z', '1', '1', '2', 0xBA, 0xBA, 'M', 0xE2}},
+                        {"de",
+                         "29 52 61 34 shift+34 20 35 108+24 108+26",
+                         "zy-\xFC\xDC\xDF+@\x80",
+                         {'Z', 'Y', 0xBD, 0xDB, 0xDB, 0xBD, 0xBB, 'Q', 'E'}},
+                        {"ru", "24 shift+24 59 10", "qQ1", {'Q', 'Q', 0xBC, '1'}}};
+  for (const auto& [layout, keys, typed, pressed] : cases) {
+    UseLayout(layout);
+    EXPECT_EQ(Type(keys), std::pair(pressed, std::string(typed))) << layout;
+  }
+  SetGameEncoding([](char32_t c) -> uint8_t { return c < 0x400 ? c : c - 0x410 + 0xC0; });
+  EXPECT_EQ(Type("24 shift+24 59 10").second,
+            "\xE9\xC9\xE1"
+            "1");
+}
+
+TEST_F(Typist, LetsTheKeyGoThatWasPressedUnderAnotherLayout) {
+  Do("keydown 24", kWmKeyDown);
+  UseLayout("fr");
+  EXPECT_EQ(Do("keyup 24", kWmKeyUp).wparam, 'Q');
+  EXPECT_EQ(Do("key 24", kWmKeyUp).wparam, 'A');
+}
+
+TEST_F(Typist, HasTheLocksAsTheKeyboardHasThem) {
+  constexpr uint32_t kHome = 0x24, kDelete = 0x2E;
+  const auto locked = [&](uint32_t vk) { return (User("GetKeyState", vk) & 1) != 0; };
+  EXPECT_EQ(Type("79 91"), std::pair(std::vector{kHome, kDelete}, std::string()));
+
+  SDL_Window* const other = SDL_CreateWindow("Another program", 100, 100, 0);
+  SDL_SetWindowPosition(other, 10, 30);
+  ASSERT_TRUE(PlayUntil([&] { return User("GetActiveWindow") == 0; }));
+  test::RunCommand("xdotool key Num_Lock Caps_Lock");
+  Do(FormatText("mousemove %d %d click 1", picture.left + 50, picture.top + 50), kWmSetFocus);
+  EXPECT_TRUE(locked(kVkNumLock) && locked(kVkCapital));
+  EXPECT_EQ(Type("79 91 38").second, "7.A");
+  EXPECT_EQ(Type("Caps_Lock Num_Lock 79 38").second, "a");
+  EXPECT_FALSE(locked(kVkNumLock) || locked(kVkCapital));
 }
 
 TEST_F(Player, AMessageBoxTakesEscapeForCancel) {

@@ -352,6 +352,23 @@ TEST_F(WindowTest, ADigitThatAlsoComesAsTextCountsOnce) {
   EXPECT_TRUE(Shows("|78|"));
 }
 
+TEST_F(WindowTest, ASeedTakesTheDigitsThatTheKeysType) {
+  Begin();
+  Click("Random map");
+  const std::pair<SDL_Scancode, SDL_Keymod> keys[] = {{SDL_SCANCODE_7, SDL_KMOD_SHIFT},
+                                                      {SDL_SCANCODE_KP_4, SDL_KMOD_NONE},
+                                                      {SDL_SCANCODE_KP_5, SDL_KMOD_NUM},
+                                                      {SDL_SCANCODE_6, SDL_KMOD_NONE}};
+  for (const auto& [key, modifiers] : keys) {
+    SDL_Event press = KeyEvent(key, true);
+    press.key.which = 0;
+    press.key.mod = modifiers;
+    OnAppInput(press);
+  }
+  Frame();
+  EXPECT_TRUE(Shows("|56|"));
+}
+
 TEST_F(WindowTest, AWakeUpLeavesThePointerWhereItIs) {
   ASSERT_TRUE(WaitUntil([] { return SDL_PumpEvents(), SDL_GetKeyboardFocus() != nullptr; }));
   SDL_FlushEvent(SDL_EVENT_MOUSE_MOTION);
