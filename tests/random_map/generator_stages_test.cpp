@@ -63,6 +63,7 @@ class Stages : public Generator {
   using Generator::FillForests;
   using Generator::FromScreen;
   using Generator::guards_;
+  using Generator::HeroCell;
   using Generator::jumps_;
   using Generator::L;
   using Generator::links_;
@@ -308,6 +309,19 @@ TEST(GeneratorStagesTest, MapsThatCannotBePlayedAreRejected) {
     c.spoil(map, gap);
     EXPECT_EQ(map.Check(), c.problems);
   }
+}
+
+TEST(GeneratorStagesTest, HeroesStartWhereTheyCanReachTheirGate) {
+  const MapSetup setup = TwoPlayers(76, false);
+  Stages map(setup, 1);
+  map.PaintOneZone();
+  const Cell gate = map.At(38, 38, 0);
+  EXPECT_EQ(map.HeroCell(0, gate, 0), map.At(39, 38, 0));
+  // Something long before the gate: past it lies the nearest free cell, but no way leads there.
+  for (const Cell cell : map.cells_) {
+    if (map.R(cell) == 39) map.state_[cell] = BLOCK;
+  }
+  EXPECT_EQ(map.HeroCell(0, gate, 0), map.At(38, 37, 0));
 }
 
 TEST(GeneratorStagesTest, ForestsLeaveWaysAndViewsOpen) {

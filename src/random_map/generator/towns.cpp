@@ -96,7 +96,8 @@ void Generator::PlaceHero(int32_t player, Cell cell) {
   objects.push_back(MakeArmy(cell, HeroArmy(static_cast<uint8_t>(player), rec)));
 }
 
-// As near as possible to the cell in front of the town's gate.
+// As near as possible to the cell in front of the town's gate, and never in a corner that the town
+// has closed off.
 Cell Generator::HeroCell(int32_t z, Cell gate, int32_t variant) const {
   constexpr int32_t kRadius = 3;
   const int32_t fr = R(gate) + 1 - variant;
@@ -110,7 +111,10 @@ Cell Generator::HeroCell(int32_t z, Cell gate, int32_t variant) const {
   });
   for (const auto [dr, dc] : spots) {
     const Cell cell = At(fr + dr, fc + dc, ZoneLevel(z));
-    if (cell != kNoCell && cell != gate && state_[cell] == FREE && zone_[cell] == z) return cell;
+    if (cell != kNoCell && cell != gate && state_[cell] == FREE && zone_[cell] == z &&
+        Reaches(z, gate, {cell})) {
+      return cell;
+    }
   }
   throw Failure{"no room for the hero in zone " + std::to_string(z)};
 }
