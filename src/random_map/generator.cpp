@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cfenv>
 #include <iterator>
+#include <memory>
 #include <utility>
 
 #include "random_map/generator/state.h"
@@ -219,28 +220,39 @@ bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& ou
   out.title = TitleOf(setup);
   const std::string description = DescribeSetup(catalog, setup);
 
+  // Some templates cut a zone off whatever the seed: their players get the first such map.
+  std::unique_ptr<Generator> second_best;
+  std::vector<uint8_t> second_best_file;
+  const auto take = [&](const Generator& generator, std::vector<uint8_t>& file) {
+    out.file = std::move(file);
+    out.objects = generator.written();
+    out.zones = generator.zones();
+    if (look) look(generator);
+    return true;
+  };
+
   for (int32_t attempt = 0; attempt < kAttempts; ++attempt) {
     const uint32_t seed = setup.seed + attempt * kAttemptSeedStep;
-    Generator generator(catalog, setup, seed, cancel, UsesTemplate(setup) ? &tpl : nullptr);
+    auto generator = std::make_unique<Generator>(catalog, setup, seed, cancel,
+                                                 UsesTemplate(setup) ? &tpl : nullptr);
     std::vector<uint8_t> file;
     std::vector<std::string> problems;
     try {
-      problems = generator.Generate(file, out.title, description);
+      problems = generator->Generate(file, out.title, description);
     } catch (const Failure& failure) {
       if (failure.what == kCancelled) return fail(kCancelled);
       problems = {failure.what};
     }
     out.attempts = attempt + 1;
-    std::move(generator.log.begin(), generator.log.end(), std::back_inserter(out.log));
-    if (problems.empty()) {
-      out.file = std::move(file);
-      out.objects = generator.written();
-      out.zones = generator.zones();
-      if (look) look(generator);
-      return true;
-    }
+    std::move(generator->log.begin(), generator->log.end(), std::back_inserter(out.log));
+    if (problems.empty()) return take(*generator, file);
     AppendRejection(problems, out);
+    if (!file.empty() && !second_best) {
+      second_best = std::move(generator);
+      second_best_file = std::move(file);
+    }
   }
+  if (second_best) return take(*second_best, second_best_file);
   return fail("no valid map in 10 attempts");
 }
 

@@ -64,9 +64,12 @@ class Stages : public Generator {
   using Generator::FromScreen;
   using Generator::guards_;
   using Generator::HeroCell;
+  using Generator::hubs_;
+  using Generator::items_;
   using Generator::jumps_;
   using Generator::L;
   using Generator::links_;
+  using Generator::LostZones;
   using Generator::MakeLakes;
   using Generator::MakeLinks;
   using Generator::MakeTunnel;
@@ -309,6 +312,28 @@ TEST(GeneratorStagesTest, MapsThatCannotBePlayedAreRejected) {
     c.spoil(map, gap);
     EXPECT_EQ(map.Check(), c.problems);
   }
+}
+
+TEST(GeneratorStagesTest, ZonesThatNobodyReachesAreLostUnlessTheyAreEmpty) {
+  // A start zone, one that a wall cuts off, and one behind a guard.
+  const MapSetup setup = TwoPlayers(76, false);
+  Stages map(setup, 1);
+  map.PaintZones(3, [&](Cell cell) { return map.C(cell) <= 25 ? 1 : map.C(cell) <= 50 ? 0 : 2; });
+  for (const Cell cell : map.cells_) {
+    if (map.C(cell) == 25 || map.C(cell) == 50) map.state_[cell] = WALL;
+  }
+  const Cell gap = map.At(38, 50, 0);
+  map.state_[gap] = RES;
+  map.guards_[gap] = 1;
+  map.hubs_ = {map.At(38, 38, 0), map.At(38, 15, 0), map.At(38, 60, 0)};
+  map.town_gates_ = {map.hubs_[0]};
+  map.objects = {{.removed = true}, {}};
+  map.items_ = {{{.object = 1}}, {{.object = 0}}, {{.object = 1}}};
+  EXPECT_EQ(map.LostZones(), std::vector<std::string>{});
+  map.items_[1].push_back({.object = 1});
+  EXPECT_EQ(map.LostZones(), std::vector<std::string>{"zone 1 cannot be reached"});
+  map.state_[map.At(38, 25, 0)] = RES;
+  EXPECT_EQ(map.LostZones(), std::vector<std::string>{});
 }
 
 TEST(GeneratorStagesTest, HeroesStartWhereTheyCanReachTheirGate) {

@@ -34,6 +34,20 @@ std::vector<std::string> Generator::Check() const {
   return problems;
 }
 
+// The zones between the players that nobody gets to, although there is something in them.
+std::vector<std::string> Generator::LostZones() const {
+  std::vector<std::string> lost;
+  const std::vector<uint8_t> full = Reach(town_gates_[0], true);
+  for (int32_t z = 0; z < zones(); ++z) {
+    if (SeaZone(z) || full[hubs_[z]]) continue;
+    if (std::any_of(items_[z].begin(), items_[z].end(),
+                    [&](const Item& item) { return !objects[item.object].removed; })) {
+      lost.push_back("zone " + std::to_string(z) + " cannot be reached");
+    }
+  }
+  return lost;
+}
+
 // Marks the cells that a hero can get to from `start`. Jumps lead through tunnels.
 std::vector<uint8_t> Generator::Reach(Cell start, bool through_guards) const {
   std::vector<uint8_t> reached(zone_.size(), 0);

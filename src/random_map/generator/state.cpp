@@ -79,8 +79,9 @@ std::vector<std::string> Generator::Generate(std::vector<uint8_t>& file, std::st
   Step();
   const std::vector<Tile> tiles = BuildGrid();
   std::vector<std::string> problems = Check();
-  if (problems.empty()) WriteMap(tiles, file, title, description);
-  return problems;
+  if (!problems.empty()) return problems;
+  WriteMap(tiles, file, title, description);
+  return LostZones();
 }
 
 void Generator::Step() const {

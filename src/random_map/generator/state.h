@@ -42,7 +42,8 @@ class Generator : protected Grid {
   Generator(const Catalog& catalog, const MapSetup& setup, uint32_t seed,
             const std::atomic<bool>* cancel, const Template* tpl);
 
-  // Fills `file` and returns nothing, or returns what makes the attempt unusable. Call it once.
+  // Returns what speaks against the attempt, nothing when all is well. A map that can be played all
+  // the same is in `file` then too. Call it once.
   std::vector<std::string> Generate(std::vector<uint8_t>& file, std::string_view title,
                                     std::string_view description);
 
@@ -275,6 +276,7 @@ class Generator : protected Grid {
 
   // What makes the attempt unusable (check.cpp).
   std::vector<std::string> Check() const;
+  std::vector<std::string> LostZones() const;
   std::vector<uint8_t> Reach(Cell start, bool through_guards) const;
   std::vector<bool> OpenZones(int32_t zone) const;
 
