@@ -7,6 +7,7 @@
 #include <set>
 
 #include "random_map/generator.h"
+#include "random_map/generator/state.h"
 #include "random_map/map_settings.h"
 #include "random_map/synthetic_catalog.h"
 #include "random_map/template_library.h"
@@ -282,13 +283,56 @@ TEST(ShippedTemplatesTest, TheExampleHoldsOneTemplate) {
   for (int players = 2; players <= 4; ++players) EXPECT_TRUE(infos[0].Fits(players, 76));
 }
 
+const ShippedTemplate& ShippedFile(std::string_view name) {
+  return *std::find_if(kShippedTemplates.begin(), kShippedTemplates.end(),
+                       [&](const ShippedTemplate& shipped) { return shipped.file == name; });
+}
+
+// Whether a neutral town lies at most `most` links away from the zone.
+bool HasTownNear(const Template& t, size_t zone, int most) {
+  std::set<int32_t> near = {static_cast<int32_t>(zone)};
+  for (int step = 0; step < most; ++step) {
+    for (const std::set<int32_t> before = near; const TemplateLink& link : t.links) {
+      if (before.contains(link.a)) near.insert(link.b);
+      if (before.contains(link.b)) near.insert(link.a);
+    }
+  }
+  return std::any_of(near.begin(), near.end(), [&](int32_t z) { return t.zones[z].town; });
+}
+
+TEST(ShippedTemplatesTest, EveryCornerOfACheckerboardHasATownNear) {
+  std::vector<Template> templates;
+  ASSERT_TRUE(ParseTemplates(ShippedFile("checkerboard.txt").text, templates));
+  for (const Template& t : templates) {
+    for (size_t z = 0; z < t.zones.size(); ++z) {
+      EXPECT_TRUE(!t.zones[z].start || HasTownNear(t, z, 2))
+          << t.max_players << " players, " << SizeRange(t) << ": " << t.zones[z].id;
+    }
+  }
+}
+
+// The sizes of the players' zones, for their riches follow them.
+class StartZones : public Generator {
+ public:
+  StartZones(const MapSetup& setup, uint32_t seed, const Template& tpl)
+      : Generator(SyntheticCatalog(), setup, seed, nullptr, &tpl) {
+    MakeZones();
+  }
+  void AddTo(std::vector<size_t>& cells) const {
+    size_t player = 0;
+    for (int32_t z = 0; z < zones(); ++z) {
+      if (start_[z]) cells[player++] += zone_cells_[z].size();
+    }
+  }
+};
+
 class ShippedTemplateMaps : public testing::TestWithParam<Row> {
  protected:
+  static const ShippedTemplate& Shipped() { return ShippedFile(GetParam().file); }
+
   // Makes a map from the template, on the smallest size that it serves.
   static void ExpectMap(MapSetup setup, int players) {
-    const auto shipped = std::find_if(kShippedTemplates.begin(), kShippedTemplates.end(),
-                                      [](const auto& s) { return s.file == GetParam().file; });
-    const TemplateInfo info = TemplatesOf(shipped->text).at(0);
+    const TemplateInfo info = TemplatesOf(Shipped().text).at(0);
     setup.size = info.Fits(players, 76) ? 76 : 152;
     setup.players.assign(players, PlayerSetup{.human = true});
     setup.template_name = info.name;
@@ -304,6 +348,27 @@ class ShippedTemplateMaps : public testing::TestWithParam<Row> {
     }
   }
 };
+
+// survey_templates counts what the zones then hold.
+TEST_P(ShippedTemplateMaps, GiveEveryPlayerAsMuchLand) {
+  constexpr double kMostUnequal = 1.15;
+  const std::string text(Shipped().text);
+  std::vector<Template> variants;
+  ASSERT_TRUE(ParseTemplates(text, variants));
+  for (const Template& variant : variants) {
+    for (int players = variant.min_players; players <= variant.max_players; ++players) {
+      Template tpl;
+      ASSERT_TRUE(MakeTemplate(variant.name, text, players, variant.min_size, tpl));
+      // The smallest map shows the same shares as all others.
+      const MapSetup setup{.size = 76, .players = std::vector<PlayerSetup>(players)};
+      std::vector<size_t> cells(players);
+      for (uint32_t seed = 1; seed <= 100; ++seed) StartZones(setup, seed, tpl).AddTo(cells);
+      const auto [least, most] = std::minmax_element(cells.begin(), cells.end());
+      EXPECT_LT(static_cast<double>(*most), kMostUnequal * static_cast<double>(*least))
+          << players << " players, " << SizeRange(variant) << ": " << testing::PrintToString(cells);
+    }
+  }
+}
 
 // survey_templates does this on the other sizes.
 TEST_P(ShippedTemplateMaps, SucceedOnTheSmallestSize) {

@@ -1,14 +1,18 @@
-// Makes a map from every shipped template at every size and number of players that it serves, and
-// prints how many attempts and how long each took, as the table of docs/random-map-templates.md.
+// Surveys the shipped templates at every size and number of players that they serve, as the tables
+// of docs/random-map-templates.md: how many attempts a map took, or what each player's start zone
+// has to offer.
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "random_map/catalog.h"
 #include "random_map/generator.h"
+#include "random_map/generator/state.h"
 #include "random_map/map_settings.h"
 #include "random_map/template_library.h"
 #include "random_map/templates_shipped.h"
@@ -19,32 +23,82 @@ using namespace qv::random_map;
 
 constexpr char kUsage[] =
     "usage: survey_templates GAME_FOLDER [SEED [WATER [UNDERGROUND]]]\n"
-    "Prints a table of the shipped templates; the settings are numbers as make_map takes them.\n";
+    "       survey_templates GAME_FOLDER starts [SEEDS [TEMPLATE]]\n"
+    "The first prints how many attempts and how long a map of each kind took; the settings are\n"
+    "numbers as make_map takes them. The second prints how many things to visit lie in the start\n"
+    "zones of players 1, 2, ... on maps without water, as the mean over so many seeds.\n";
 
-struct Survey {
-  Catalog catalog;
-  MapSetup settings;
-  int maps = 0;
-  int failures = 0;
+class Survey {
+ public:
+  explicit Survey(const Catalog& catalog) : catalog_(catalog) {}
+  virtual ~Survey() = default;
 
-  // One cell of the table: attempts and seconds.
-  std::string Make(const TemplateInfo& info, int32_t players, int32_t size) {
-    if (!info.Fits(players, size)) return "";
-    MapSetup setup = settings;
-    setup.size = size;
-    setup.players.assign(players, PlayerSetup{.human = true});
-    setup.template_name = info.name;
-    setup.template_text = info.text;
+  // False when something in the table is not as it should be.
+  bool Print(std::string_view only) {
+    std::printf(
+        "| template | players | small | medium | large | huge |\n|---|---|---|---|---|---|\n");
+    for (const ShippedTemplate& shipped : kShippedTemplates) {
+      for (const TemplateInfo& info : TemplatesOf(shipped.text)) {
+        if (only.empty() || only == info.name) PrintRows(info);
+      }
+    }
+    std::fprintf(stderr, "%d cells, %d faults\n", cells_, faults_);
+    return faults_ == 0;
+  }
+
+ protected:
+  virtual std::string Cell(const MapSetup& setup) = 0;
+
+  MapSetup settings_;
+  const Catalog& catalog_;
+  int faults_ = 0;
+
+ private:
+  void PrintRows(const TemplateInfo& info) {
+    for (int32_t players = 2; players <= 6; ++players) {
+      if (!info.Fits(players, 0)) continue;
+      std::string row = "| " + info.name + " | " + std::to_string(players) + " |";
+      for (const int32_t size : kMapSizes) {
+        row += ' ';
+        if (info.Fits(players, size)) {
+          MapSetup setup = settings_;
+          setup.size = size;
+          setup.players.assign(players, PlayerSetup{.human = true});
+          setup.template_name = info.name;
+          setup.template_text = info.text;
+          row += Cell(setup);
+          ++cells_;
+        }
+        row += " |";
+      }
+      std::puts(row.c_str());
+      std::fflush(stdout);
+    }
+  }
+
+  int cells_ = 0;
+};
+
+class Attempts : public Survey {
+ public:
+  Attempts(const Catalog& catalog, uint32_t seed, int32_t water, bool underground)
+      : Survey(catalog) {
+    settings_.seed = seed;
+    settings_.water = water;
+    settings_.underground = underground;
+  }
+
+ private:
+  std::string Cell(const MapSetup& setup) override {
     GeneratedMap map;
     std::string error;
     const auto begin = std::chrono::steady_clock::now();
-    const bool made = GenerateMap(catalog, setup, map, &error, nullptr);
+    const bool made = GenerateMap(catalog_, setup, map, &error, nullptr);
     const std::chrono::duration<double> took = std::chrono::steady_clock::now() - begin;
-    ++maps;
     if (!made) {
-      ++failures;
-      std::fprintf(stderr, "%s, %d players, size %d: %s\n", info.name.c_str(), players, size,
-                   error.c_str());
+      ++faults_;
+      std::fprintf(stderr, "%s, %zu players, size %d: %s\n", setup.template_name.c_str(),
+                   setup.players.size(), setup.size, error.c_str());
       for (const std::string& line : map.log) {
         if (line.starts_with("attempt")) std::fprintf(stderr, "  %s\n", line.c_str());
       }
@@ -56,36 +110,79 @@ struct Survey {
   }
 };
 
+class Starts : public Survey {
+ public:
+  Starts(const Catalog& catalog, int seeds) : Survey(catalog), seeds_(seeds) {
+    settings_.water = 0;
+  }
+
+ private:
+  static constexpr double kMostUnequal = 1.15;
+
+  class Map : public Generator {
+   public:
+    using Generator::Generator;
+
+    void AddOffers(std::vector<int>& offers) const {
+      size_t player = 0;
+      for (int32_t z = 0; z < zones(); ++z) {
+        if (!start_[z]) continue;
+        offers[player++] += static_cast<int>(
+            std::count_if(items_[z].begin(), items_[z].end(),
+                          [&](const Item& item) { return !objects[item.object].removed; }));
+      }
+    }
+  };
+
+  std::string Cell(const MapSetup& setup) override {
+    Template tpl;
+    MakeTemplate(setup.template_name, setup.template_text,
+                 static_cast<int32_t>(setup.players.size()), setup.size, tpl);
+    std::vector<int> offers(setup.players.size());
+    int maps = 0;
+    for (int seed = 1; seed <= seeds_; ++seed) {
+      Map map(catalog_, setup, seed, nullptr, &tpl);
+      std::vector<uint8_t> file;
+      try {
+        if (!map.Generate(file, "", "").empty()) continue;
+      } catch (const Failure&) {
+        continue;
+      }
+      map.AddOffers(offers);
+      ++maps;
+    }
+    const auto [least, most] = std::minmax_element(offers.begin(), offers.end());
+    const bool fair = maps > 0 && *most <= kMostUnequal * *least;
+    if (!fair) ++faults_;
+    std::string cell;
+    for (const int offer : offers) {
+      cell += (cell.empty() ? "" : " ") + std::to_string((offer + maps / 2) / std::max(maps, 1));
+    }
+    return fair ? cell : cell + " unfair";
+  }
+
+  const int seeds_;
+};
+
 }  // namespace
 
 int main(int argc, char** argv) {
+  const bool starts = argc > 2 && std::string_view(argv[2]) == "starts";
   if (argc < 2 || argc > 5) {
     std::fputs(kUsage, stderr);
     return 2;
   }
-  Survey survey;
+  Catalog catalog;
   std::string error;
-  if (!survey.catalog.Load(std::string(argv[1]), &error)) {
+  if (!catalog.Load(std::string(argv[1]), &error)) {
     std::fprintf(stderr, "survey_templates: %s\n", error.c_str());
     return 1;
   }
-  survey.settings.seed = argc > 2 ? std::strtoul(argv[2], nullptr, 10) : 1;
-  if (argc > 3) survey.settings.water = std::atoi(argv[3]);
-  survey.settings.underground = argc > 4 && std::atoi(argv[4]) != 0;
-
-  std::printf(
-      "| template | players | small | medium | large | huge |\n|---|---|---|---|---|---|\n");
-  for (const ShippedTemplate& shipped : kShippedTemplates) {
-    for (const TemplateInfo& info : TemplatesOf(shipped.text)) {
-      for (int32_t players = 2; players <= 6; ++players) {
-        if (!info.Fits(players, 0)) continue;
-        std::string row = "| " + info.name + " | " + std::to_string(players) + " |";
-        for (const int32_t size : kMapSizes) row += " " + survey.Make(info, players, size) + " |";
-        std::puts(row.c_str());
-        std::fflush(stdout);
-      }
-    }
-  }
-  std::fprintf(stderr, "%d maps, %d failures\n", survey.maps, survey.failures);
-  return survey.failures == 0 ? 0 : 1;
+  const auto number = [&](int i, int otherwise) {
+    return argc > i ? static_cast<int>(std::strtoul(argv[i], nullptr, 10)) : otherwise;
+  };
+  if (starts) return Starts(catalog, number(3, 20)).Print(argc > 4 ? argv[4] : "") ? 0 : 1;
+  const MapSetup usual;
+  return Attempts(catalog, number(2, 1), number(3, usual.water), number(4, 0) != 0).Print("") ? 0
+                                                                                              : 1;
 }
