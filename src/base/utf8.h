@@ -28,4 +28,19 @@ inline uint32_t Next(std::string_view text, size_t& i) {
   return c;
 }
 
+// Whether the text is UTF-8 throughout. Words in an 8-bit code page hardly ever are, but for ASCII.
+inline bool IsValid(std::string_view text) {
+  constexpr uint32_t kLast = 0x10FFFF;
+  std::string again;
+  for (size_t i = 0; i < text.size();) {
+    const uint32_t c = Next(text, i);
+    if (c > kLast || (c >= 0xD800 && c < 0xE000)) return false;
+    Append(again, c);
+  }
+  return again == text;
+}
+
+// Some editors begin a file with it.
+inline constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+
 }  // namespace utf8

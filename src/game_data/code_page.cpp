@@ -82,4 +82,8 @@ FontText Encode(std::string_view utf8, int code_page) {
   return text;
 }
 
+FontText EncodeUnlessEncoded(std::string_view text, int code_page) {
+  return utf8::IsValid(text) ? Encode(text, code_page) : FontText{std::string(text)};
+}
+
 }  // namespace qv::random_map

@@ -34,4 +34,8 @@ std::optional<uint8_t> ByteOf(char32_t character, int code_page);
 // A character that the code page lacks becomes "?".
 FontText Encode(std::string_view utf8, int code_page);
 
+// For what players have written themselves: UTF-8 or, as older editors leave it, bytes of the code
+// page already.
+FontText EncodeUnlessEncoded(std::string_view text, int code_page);
+
 }  // namespace qv::random_map

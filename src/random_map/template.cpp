@@ -6,6 +6,8 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "base/take.h"
+#include "base/utf8.h"
 #include "random_map/map_settings.h"
 
 namespace qv::random_map {
@@ -82,6 +84,7 @@ class Parser {
 
   bool Parse(std::string_view text, std::string* error) {
     out_.clear();
+    recomp::TakePrefix(text, utf8::kByteOrderMark);
     while (!text.empty()) {
       const size_t end = std::min(text.find('\n'), text.size());
       ++line_no_;

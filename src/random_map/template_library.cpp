@@ -4,6 +4,8 @@
 #include <cstdio>
 
 #include "base/ascii.h"
+#include "base/take.h"
+#include "base/utf8.h"
 #include "random_map/map_settings.h"
 
 namespace qv::random_map {
@@ -98,6 +100,7 @@ std::string TemplateSum(std::string_view text) {
 
 std::string TemplateMapSum(std::string_view text) {
   std::string layout;
+  recomp::TakePrefix(text, utf8::kByteOrderMark);
   ForEachLine(text, [&](std::string_view line) {
     line = ascii::Trim(line.substr(0, line.find('#')));
     if (line.empty() || ascii::Lower(line.substr(0, line.find_first_of(" \t"))) == "teams") return;

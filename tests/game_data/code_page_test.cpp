@@ -30,6 +30,21 @@ TEST(Encode, AgreesWithIconv) {
   }
 }
 
+TEST(Encode, LeavesAloneWhatIsNoUtf8) {
+  const std::pair<const char*, const char*> kCases[] = {{"Aé", "A\xE9"},
+                                                        {"A\xE9", "A\xE9"},
+                                                        {"\xC3\xA9 \xE9", "\xC3\xA9 \xE9"},
+                                                        {"\xA9", "\xA9"},
+                                                        {"\xE2\x82", "\xE2\x82"},
+                                                        {"\xC1\x81", "\xC1\x81"},
+                                                        {"\xED\xA0\x80", "\xED\xA0\x80"},
+                                                        {"\xF4\x90\x80\x80", "\xF4\x90\x80\x80"},
+                                                        {"\xF0\x9F\x98\x80", "?"}};
+  for (const auto& [text, bytes] : kCases) {
+    EXPECT_EQ(EncodeUnlessEncoded(text, 1252).bytes, bytes);
+  }
+}
+
 TEST(Encode, MakesTheBestOfBrokenText) {
   EXPECT_EQ(Encode("\xC3", 1252).bytes, "\3");
   EXPECT_EQ(Encode("\xC3Z\xA9\x80", 1252).bytes, "\3Z\xA9?");

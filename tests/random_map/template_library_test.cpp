@@ -81,6 +81,7 @@ TEST(TemplateLibraryTest, SumsTellWhatChanged) {
   std::string dressed = "# Comment\r\n\r\n  " + kText + " \t\nTEAMS 1 2";
   dressed.replace(dressed.find("teams 1 2,3"), 11, "Teams\t1,2 3  # and why");
   EXPECT_EQ(TemplateMapSum(dressed), sum);
+  EXPECT_EQ(TemplateMapSum("\xEF\xBB\xBF" + kText), sum);
   EXPECT_NE(TemplateMapSum(kText + "teams: 1 2"), sum);
   EXPECT_NE(TemplateMapSum(kText + "link  a d"), TemplateMapSum(kText + "link a d"));
 }

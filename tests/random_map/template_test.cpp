@@ -106,6 +106,11 @@ TEST(TemplateParserTest, KeepsTheTemplatesBeforeAFault) {
   EXPECT_EQ(templates[0].name, "Test");
 }
 
+TEST(TemplateParserTest, SkipsTheMarkThatEditorsPutFirst) {
+  EXPECT_EQ(Parse("\xEF\xBB\xBF" + std::string(kStart) + "link b t\n").name, "Test");
+  EXPECT_EQ(Fault("\xEF\xBB\xBF"), "no template in it");
+}
+
 TEST(TemplateParserTest, ReadsZones) {
   const Template t = Parse(
       "name :  A, B. C\r\n"

@@ -23,7 +23,7 @@ FontText Locale::Text(std::string_view english) const {
     const auto phrase = words_->find(english);
     if (phrase != words_->end()) return Encode(phrase->second, code_page_);
   }
-  return {std::string(WithoutNote(english))};
+  return EncodeUnlessEncoded(WithoutNote(english), code_page_);
 }
 
 }  // namespace qv::random_map

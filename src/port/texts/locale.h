@@ -18,7 +18,8 @@ class Locale {
   const std::string& code() const { return code_; }
   int code_page() const { return code_page_; }
 
-  // The phrase in the code page of the fonts. Without one, the English text as it is.
+  // The phrase in the code page of the fonts. Without one, the text itself: English, or a name that
+  // a player has given.
   FontText Text(std::string_view english) const;
 
   friend bool operator==(const Locale&, const Locale&) = default;

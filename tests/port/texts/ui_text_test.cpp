@@ -93,7 +93,12 @@ TEST_F(UiText, ALocaleSpeaksTheChosenLanguageWhereTheGamesFontsCan) {
                 {"ru", "en", "Cancel", "Cancel"},
                 {"uk", "ru", "Cancel", "\xCE\xF2\xEC\xE5\xED\xE0"},
                 {"en", "ru", "Cancel", "Cancel"},
-                {"pl", "fr", "Might", "Si\xB3\x61"}};
+                {"pl", "fr", "Might", "Si\xB3\x61"},
+                {"", "", "Café", "Caf\xE9"},
+                {"pl", "", "Wyspa Żab", "Wyspa \xAF\x61\x62"},
+                {"uk", "", "Дві вежі", "\xC4\xE2\xB3 \xE2\xE5\xE6\xB3"},
+                {"uk", "", "\xC4\xE2\xB3 \xE2", "\xC4\xE2\xB3 \xE2"},
+                {"de", "", "Остров 2", "?????? 2"}};
   random_map::Locale locale;
   for (const auto& c : kCases) {
     locale.Set(c.code, c.choice);
