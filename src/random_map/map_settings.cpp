@@ -7,6 +7,7 @@
 
 #include "base/ascii.h"
 #include "base/little_endian.h"
+#include "game_data/code_page.h"
 #include "game_data/resources.h"
 #include "random_map/catalog.h"
 #include "random_map/template_library.h"
@@ -219,7 +220,8 @@ std::string DescribeSetup(const Catalog& catalog, const MapSetup& setup) {
 
   if (!setup.template_name.empty() && setup.template_name != kClassicTemplate) {
     text += kTemplate;
-    text += setup.template_name;
+    text += setup.code_page == 0 ? setup.template_name
+                                 : EncodeUnlessEncoded(setup.template_name, setup.code_page).bytes;
     if (!setup.template_text.empty()) {
       text += kTemplateSum;
       text += TemplateMapSum(setup.template_text);

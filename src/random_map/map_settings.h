@@ -54,6 +54,7 @@ struct MapSetup {
   std::string template_text;  // The whole file that holds the template.
   int32_t generator_version = kGeneratorVersion;
   std::string template_sum;  // TemplateMapSum of a stored map's template; else empty.
+  int32_t code_page = 0;     // In which the map names its template; 0 leaves the name as it is.
 };
 
 // The description of a generated map: one line of English that ReadSetup reads back.

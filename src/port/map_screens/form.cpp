@@ -7,6 +7,7 @@
 #include <optional>
 #include <utility>
 
+#include "game_data/code_page.h"
 #include "random_map/generator.h"
 
 namespace qv::random_map {
@@ -178,11 +179,17 @@ void Form::SetTemplates(std::vector<TemplateInfo> templates) {
   RefreshTemplateText();
 }
 
-// Its file may have been edited.
+// Its file may have been edited. A stored map has told its name in the game's code page.
 void Form::RefreshTemplateText() {
-  for (const TemplateInfo& info : templates_) {
-    if (info.name == setup_.template_name) setup_.template_text = info.text;
+  auto info = std::ranges::find(templates_, setup_.template_name, &TemplateInfo::name);
+  if (info == templates_.end()) {
+    info = std::ranges::find(templates_, setup_.template_name, [&](const TemplateInfo& other) {
+      return EncodeUnlessEncoded(other.name, setup_.code_page).bytes;
+    });
   }
+  if (info == templates_.end()) return;
+  setup_.template_name = info->name;
+  setup_.template_text = info->text;
 }
 
 std::string_view Form::template_name() const {

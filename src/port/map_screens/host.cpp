@@ -141,6 +141,7 @@ void MapScreens::EditSelected(const std::string& folder) {
   }
   edit_guest_ = path;
   if (setup.title.empty()) setup.title = random_map::TitleOfFile(selected_);
+  setup.code_page = panel_.look().locale.code_page();
   panel_.SetTemplates(LoadTemplates(folder));
   panel_.EditMap(setup, setup.title);
   panel_.SetMode(Mode::kEdit, panel_.Text(WhatChanged(panel_.setup())));
@@ -219,7 +220,8 @@ void MapScreens::Create(const std::string& folder) {
   }
 }
 
-void MapScreens::Start(const MapSetup& setup, const std::string& path, bool replace) {
+void MapScreens::Start(MapSetup setup, const std::string& path, bool replace) {
+  setup.code_page = panel_.look().locale.code_page();
   const std::filesystem::path file = GuestToHost(path, PathAccess::kWrite);
   std::error_code ignored;  // the job tells when it cannot write
   std::filesystem::create_directories(file.parent_path(), ignored);

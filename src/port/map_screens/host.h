@@ -52,7 +52,7 @@ class MapScreens {
   void Act(Panel::Action action, const std::string& folder);
   bool ReadyToMake();
   void Create(const std::string& folder);
-  void Start(const random_map::MapSetup& setup, const std::string& path, bool replace);
+  void Start(random_map::MapSetup setup, const std::string& path, bool replace);
 
   // host_badge.cpp
   void Show(const recomp::gfx::Rect& dialog);

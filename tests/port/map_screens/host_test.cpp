@@ -9,6 +9,7 @@
 #include <ctime>
 #include <thread>
 
+#include "base/bytes.h"
 #include "game_folder.h"
 #include "gfx/present_state.h"
 #include "hle/user32/made_up_events.h"
@@ -229,6 +230,26 @@ TEST_F(HostTest, EditingTellsOfAChangedTemplateOrAnUnreadableMap) {
   PutContents(made / dialog->selected, "no map");
   for (const char* text : {"Close", "Edit random map"}) Click(text);
   EXPECT_TRUE(Shows("|Could not read the map's settings.|") && Shows("|Create map|"));
+}
+
+TEST_F(HostTest, ATemplatesNameIsShownInTheGamesLetters) {
+  const std::string rest = "\nplayers 2\nzone a start\nzone b start\nlink a b\n";
+  PutContents(made / "Templates/1.txt", "\xEF\xBB\xBFname Île" + rest);
+  PutContents(made / "Templates/2.txt", "name Caf\xE9" + rest);
+  Begin();
+  for (const char* text : {"Random map", "Classic"}) Click(text);
+  EXPECT_TRUE(Shows("|\xCEle|") && Shows("|Caf\xE9|"));
+  for (const char* text : {"\xCEle", "Close"}) Click(text);
+  MakeMap();
+  random_map::MapSetup made_of;
+  const std::string map = Contents(made / dialog->selected);
+  ASSERT_TRUE(ReadSetup(GameCatalog(), recomp::AsBytes(map), made_of));
+  EXPECT_EQ(made_of.template_name, "\xCEle") << "the game shows a map's description as it is";
+
+  for (const char* text : {"OK", "Edit random map"}) Click(text);
+  EXPECT_TRUE(Shows("|\xCEle|") && !Shows("not be the same"));
+  Click("Update map");
+  EXPECT_TRUE(FinishJob().written);
 }
 
 TEST_F(HostTest, RemovalIsDisarmedByTimeAndByAnotherSelection) {
