@@ -46,15 +46,17 @@ std::optional<bool> SetShown(uint32_t hwnd, uint32_t command) {
   Window* const window = Win(hwnd);
   if (!window) return std::nullopt;
   const bool was = std::exchange(window->visible, command != kSwHide);
+  // Asked to restore a window that is about to fill the screen, a Wayland desktop ends the program.
+  const bool restore = Restores(command) && (window->minimized || window->host_minimized);
   if (Minimizes(command) || Restores(command)) window->minimized = Minimizes(command);
   const bool has_mode = window->mode.w != 0;
   lock.unlock();
 
-  CallWithHostWindow(hwnd, [command, has_mode](SDL_Window* host) {
+  CallWithHostWindow(hwnd, [=](SDL_Window* host) {
     command == kSwHide ? SDL_HideWindow(host) : SDL_ShowWindow(host);
     if (has_mode) return;
     if (Minimizes(command)) SDL_MinimizeWindow(host);
-    if (Restores(command)) SDL_RestoreWindow(host);
+    if (restore) SDL_RestoreWindow(host);
   });
   UpdateFullscreen(hwnd);
   return was;
