@@ -1,33 +1,25 @@
-// IDirectPlay8Address. An object's guest block names its record in a fixed table.
+// IDirectPlay8Address.
 #include <algorithm>
-#include <array>
+#include <map>
 #include <string>
 
+#include "base/find_in.h"
 #include "hle/arguments.h"
 #include "hle/dpnet/interface.h"
 #include "hle/dpnet/objects.h"
 #include "hle/dpnet/turn.h"
 #include "runtime/memory/heaps.h"
-#include "runtime/process/log.h"
 
 namespace recomp::hle::dpnet {
 namespace {
 
-constexpr uint32_t kIndexField = 4;
 constexpr size_t kWideUrlSize = 256;
 
 struct addr {
-  uint32_t guest = 0;  // 0 while the record is free
   uint32_t refs = 0;
   Address address;
 };
-std::array<addr, 512> g_addrs;
-
-addr* RecordOf(uint32_t object) {
-  if (object == 0) return nullptr;
-  const uint32_t index = Rd32(object + kIndexField);
-  return index < g_addrs.size() && g_addrs[index].guest == object ? &g_addrs[index] : nullptr;
-}
+std::map<uint32_t, addr> g_addrs;  // by the guest's object
 
 Address* Self(const Ctx& c) {
   return addr_of(Arg32(c, 0));
@@ -44,7 +36,7 @@ uint32_t put_value(const comp& component, gaddr buffer, gaddr size_word, gaddr t
 }
 
 uint64_t a_AddRef(Ctx& c) {
-  addr* const record = RecordOf(Arg32(c, 0));
+  addr* const record = FindIn(g_addrs, Arg32(c, 0));
   return record ? ++record->refs : 0;
 }
 
@@ -243,31 +235,25 @@ uint32_t CreateAddress(uint32_t, uint32_t* out) {
 }
 
 uint32_t addr_new(const Address& contents) {
-  const auto record = std::ranges::find(g_addrs, 0u, &addr::guest);
-  if (record == g_addrs.end()) {
-    WarnF("[dpnet] out of address objects\n");
-    return 0;
-  }
   const uint32_t object = g_address_interface.NewObject();
-  if (object == 0) return 0;
-  Wr32(object + kIndexField, static_cast<uint32_t>(record - g_addrs.begin()));
-  *record = {object, 1, contents};
+  if (object != 0) g_addrs[object] = {1, contents};
   return object;
 }
 
 Address* addr_of(uint32_t object) {
-  addr* const record = RecordOf(object);
+  addr* const record = FindIn(g_addrs, object);
   return record ? &record->address : nullptr;
 }
 
 uint32_t addr_release(uint32_t object) {
-  addr* const record = RecordOf(object);
+  addr* const record = FindIn(g_addrs, object);
   if (!record) return 0;
-  if (--record->refs == 0) {
+  const uint32_t refs = --record->refs;
+  if (refs == 0) {
+    g_addrs.erase(object);
     HeapFreeProcess(object);
-    *record = {};
   }
-  return record->refs;
+  return refs;
 }
 
 }  // namespace recomp::hle::dpnet

@@ -29,7 +29,7 @@ extern Interface g_address_interface;
 uint32_t CreatePeer(uint32_t iid, uint32_t* out);
 uint32_t CreateAddress(uint32_t iid, uint32_t* out);
 
-uint32_t addr_new(const Address& contents);  // with one reference; 0 when there are too many
+uint32_t addr_new(const Address& contents);  // with one reference; 0 without memory
 inline uint32_t addr_for(std::string_view host, uint16_t port) {
   return addr_new(TcpIpAddress(host, port));
 }

@@ -129,17 +129,15 @@ TEST(DirectPlayAddress, IsCopiedAndCompared) {
   EXPECT_EQ(Rd32(size), 0u);
 }
 
-TEST(DirectPlayAddress, TableIsFullAt512UntilOneIsReleased) {
+// A careless game forgets to release them, some for each search.
+TEST(DirectPlayAddress, LivesUntilItsLastReleaseHoweverManyThereAre) {
   Game game;
   const uint32_t first = game.NewAddress();
-  int count = 1;
-  while (count < 600 && game.NewAddress() != 0) ++count;
-  EXPECT_EQ(count, 512);
+  for (int i = 0; i < 2000; ++i) ASSERT_NE(game.NewAddress(), 0u);
   game.Method(first, kQueryInterface, 0, game.Alloc(4));
   EXPECT_EQ(game.Method(first, kRelease), 1u);
-  EXPECT_EQ(game.Method(first, kDuplicate, game.Alloc(4)), 0x80004005);
+  EXPECT_EQ(game.Method(first, kDuplicate, game.Alloc(4)), 0u);
   EXPECT_EQ(game.Method(first, kRelease), 0u);
-  EXPECT_NE(game.NewAddress(), 0u);
 }
 
 }  // namespace
