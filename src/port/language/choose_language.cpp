@@ -82,9 +82,10 @@ std::string PackAtHand(const LanguageInfo& language, const std::string& data) {
   return current.empty() ? EarlierPack(language, data) : current;
 }
 
-// Empty for English, and when the pack cannot be had. Nothing when the player leaves.
+// Empty for English, and when the pack cannot be had; `failure` is then what the player has not
+// brought about. Nothing when the player leaves.
 std::optional<std::string> GetPack(const LanguageInfo& language, const std::string& data,
-                                   const LanguageDialogs& dialogs) {
+                                   const LanguageDialogs& dialogs, std::string* failure) {
   if (std::string pack = CurrentPack(language, data); !pack.empty()) return pack;
   if (language.url.empty()) return "";
   recomp::MakeDirs(PacksFolder(data));
@@ -95,11 +96,7 @@ std::optional<std::string> GetPack(const LanguageInfo& language, const std::stri
   if (why == install::kClosed) return std::nullopt;
   // It serves until the new release is whole.
   if (std::string earlier = EarlierPack(language, data); !earlier.empty()) return earlier;
-  if (why != install::kCancelled) {
-    dialogs.warn("The " + language.english + " translation could not be downloaded (" + why +
-                 "). The game starts in English; choose " + language.english +
-                 " in the main menu to try again.");
-  }
+  if (why != install::kCancelled) *failure = why;
   return "";
 }
 
@@ -170,7 +167,8 @@ bool ChooseLanguage(const std::string& game, const std::string& data,
   const std::string choice =
       for_this_run.empty() ? ReadFirstWord(saved_path, kLongestSavedCode) : for_this_run;
   const LanguageInfo language = FindLanguage(choice);
-  const std::optional<std::string> found = GetPack(language, data, dialogs);
+  std::string failure;
+  const std::optional<std::string> found = GetPack(language, data, dialogs, &failure);
   if (!found) return false;
 
   const LanguageChange change = {.game_dir = game,
@@ -178,9 +176,16 @@ bool ChooseLanguage(const std::string& game, const std::string& data,
                                  .patch = *found,
                                  .others = PacksAtHand(data)};
   const std::string lang = Apply(change, data, choice.empty() ? nullptr : &language, dialogs);
-  // A download that failed is not tried at every start.
-  if (found->empty() && lang == "en" && for_this_run.empty() && ReadFile(saved_path) != "en") {
-    platform::ReplaceFile(saved_path, "en");
+  if (found->empty() && lang == "en") {
+    if (!failure.empty()) {
+      dialogs.warn("The " + language.english + " translation could not be downloaded (" + failure +
+                   "). The game starts in English; choose " + language.english +
+                   " in the main menu to try again.");
+    }
+    // A download that failed is not tried at every start.
+    if (for_this_run.empty() && ReadFile(saved_path) != "en") {
+      platform::ReplaceFile(saved_path, "en");
+    }
   }
   Publish(lang, lang == change.code ? change.patch : PackAtHand(FindLanguage(lang), data), data,
           saved_path);

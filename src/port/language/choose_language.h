@@ -18,9 +18,10 @@ struct LanguageDialogs {
 
 // A game that the store sold translated keeps its language. Otherwise QV_LANG, or else the choice
 // saved in the player folder `data`, names a translation, whose pack is found or downloaded and
-// applied. Every failure ends in English. Afterwards QV_LANG and language_in_use.h tell the
-// outcome. False when the player has closed the download's window: the program is to end then, and
-// the game and the saved choice are as they were.
+// applied. An earlier pack serves until a new release has been downloaded. Every other failure ends
+// in English, or in what is in a game that cannot be written. Afterwards QV_LANG and
+// language_in_use.h tell the outcome. False when the player has closed the download's window: the
+// program is to end then, and the game and the saved choice are as they were.
 bool ChooseLanguage(const std::string& game, const std::string& data,
                     const LanguageDialogs& dialogs = {});
 

@@ -252,8 +252,11 @@ TEST_F(GameLanguage, StaysInAGameThatCannotBeWrittenAnyMore) {
     EXPECT_EQ(Start(), "ru");
     EXPECT_EQ(shown, Texts{});
   }
-  EXPECT_EQ(Start("ru"), "ru");
-  EXPECT_EQ(shown, Texts{"Russian translation"});
+  for (const char* error : {"network error", ""}) {
+    download_error = error;
+    EXPECT_EQ(Start("ru"), "ru");
+    EXPECT_EQ(shown, Texts{"Russian translation"});  // and no word of English
+  }
 }
 
 TEST_F(GameLanguage, IsEnglishWhenThePackDoesNotFit) {
