@@ -24,8 +24,9 @@ struct FileDates {
 FileDates DatesOf(int fd);
 FileDates DatesOf(const std::string& path);  // of 1970 when there is no such file
 
-// Sees to it that the file has a later date than the state that it replaces. True if that took a
-// change.
-bool DateAfter(int fd, const FileDates& replaced);
+// The earliest date for what replaces that state now.
+FileDate EarliestAfter(const FileDates& replaced);
+// Sees to it that the file is not dated before. True if that took a change.
+bool DateFrom(int fd, FileDate earliest);
 
 }  // namespace recomp::platform

@@ -54,8 +54,8 @@ std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view 
 std::error_code CopyFile(const std::filesystem::path& from, const std::filesystem::path& to,
                          bool replace);
 
-// To be called before a file loses its name. If it is dated ahead of the clock, it leaves its date
-// in an empty part: whatever gets the name next must be dated after it, too.
+// To be called before a file loses its name. If it is dated ahead of the clock, it leaves an empty
+// part with the earliest date for whatever gets the name next.
 void LeaveDate(const std::filesystem::path& file);
 // Dates an open file after the one whose name it gets, or after what that one has left. True if
 // that took a change.

@@ -30,7 +30,7 @@ TEST(FileDate, IsClearlyLaterThanThatOfAnOldFileWhateverTheClockSays) {
     test::PutContents(folder / "file", "new");
     const Fd file(folder / "file", {.write = true});
     const FileDate by_clock = DatesOf(file.get()).modified;
-    EXPECT_EQ(DateAfter(file.get(), old), changes);
+    EXPECT_EQ(DateFrom(file.get(), EarliestAfter(old)), changes);
     EXPECT_EQ(DatesOf(file.get()).modified, changes ? old.modified + 5s : by_clock);
     EXPECT_EQ(old.ClockServesFrom() > DateNow(), changes);
   }

@@ -36,7 +36,7 @@ std::error_code FileObject::DateLater(const Change& change) {
   }
   const platform::FileDates before = platform::DatesOf(fd);
   const std::error_code error = change();
-  platform::DateAfter(fd, before);
+  platform::DateFrom(fd, platform::EarliestAfter(before));
   clock_serves_from_ = platform::DatesOf(fd).ClockServesFrom();
   return error;
 }

@@ -13,29 +13,15 @@ namespace {
 
 using std::chrono::nanoseconds;
 using std::chrono::seconds;
-using SteadyClock = std::chrono::steady_clock;
 
 // Dates that are two seconds apart still count as equal, and some drives round them to as many.
 constexpr nanoseconds kClearlyLater = seconds(5);
 // Dates by the clock are left alone, also where a slow disk took a while to finish the file.
 constexpr nanoseconds kTolerance = std::chrono::milliseconds(500);
 
-// The dates that DateAfter gave within the last moments.
-std::mutex g_given_mu;
-std::map<FileDate, SteadyClock::time_point> g_given;
-
-void NoteGiven(FileDate date) {
-  const auto now = SteadyClock::now();
-  const std::lock_guard lock(g_given_mu);
-  std::erase_if(g_given, [now](const auto& given) { return now - given.second > kClearlyLater; });
-  g_given[date] = now;
-}
-
-nanoseconds SinceGiven(FileDate date) {
-  const std::lock_guard lock(g_given_mu);
-  const auto given = g_given.find(date);
-  return given == g_given.end() ? kClearlyLater : SteadyClock::now() - given->second;
-}
+// By how much files were dated ahead of the clock within the last moments, and when last.
+std::mutex g_leads_mu;
+std::map<nanoseconds, FileDate> g_leads;
 
 FileDate DateOf(const timespec& time) {
   return FileDate(seconds(time.tv_sec) + nanoseconds(time.tv_nsec));
@@ -75,16 +61,31 @@ FileDate FileDates::ClockServesFrom() const {
   return modified > changed ? modified + kClearlyLater : changed;
 }
 
-bool DateAfter(int fd, const FileDates& replaced) {
-  // By as much as the old state has stood: what is written over and over must not run away from the
-  // clock, and no other machine has seen what stood for a moment.
-  const bool dated_by_clock = replaced.modified <= replaced.changed;
-  nanoseconds stood = DateNow() - replaced.changed;
-  if (!dated_by_clock || stood < nanoseconds(0)) stood = SinceGiven(replaced.modified);
-  const FileDate earliest = replaced.modified + std::min(stood, kClearlyLater);
+FileDate EarliestAfter(const FileDates& replaced) {
+  // Later by as much as the old state has stood: what is written over and over must not run away
+  // from the clock, and no other machine has seen what stood for a moment.
+  const FileDate now = DateNow();
+  if (replaced.modified <= replaced.changed && replaced.changed <= now) {
+    return replaced.modified + std::min(now - replaced.changed, kClearlyLater);
+  }
+  // A date ahead of the clock does not tell how long, unless it was given here: then the file keeps
+  // its lead.
+  FileDate earliest = replaced.modified + kClearlyLater;
+  const std::lock_guard lock(g_leads_mu);
+  std::erase_if(g_leads, [now](const auto& given) {
+    return given.second > now || now - given.second > kClearlyLater;
+  });
+  for (const auto& [lead, given] : g_leads) {
+    const nanoseconds stood = now + lead - replaced.modified;
+    if (stood >= nanoseconds(0) && stood < kClearlyLater) earliest = now + lead;
+  }
+  g_leads[earliest - now] = now;
+  return earliest;
+}
+
+bool DateFrom(int fd, FileDate earliest) {
   if (DatesOf(fd).modified + kTolerance >= earliest) return false;
   SetDate(fd, earliest);
-  NoteGiven(earliest);
   return true;
 }
 

@@ -144,18 +144,17 @@ std::error_code CopyFile(const std::filesystem::path& from, const std::filesyste
 }
 
 void LeaveDate(const std::filesystem::path& file) {
-  const FileDates dates = DatesOf(file);
-  if (dates.ClockServesFrom() <= DateNow()) return;
+  const FileDate earliest = EarliestAfter(DatesOf(file));
+  if (earliest <= DateNow()) return;
   const Fd left(LeftDateOf(file), {.write = true, .create = true, .plain = true});
-  SetDate(left.get(), dates.modified);
+  SetDate(left.get(), earliest);
 }
 
 bool DateAsSuccessor(int fd, const std::filesystem::path& name) {
   const std::filesystem::path left = LeftDateOf(name);
-  const FileDates last = DatesOf(left);
-  if (last.ClockServesFrom() <= DateNow()) ::unlink(left.c_str());
-  const bool changed = DateAfter(fd, DatesOf(name));
-  return DateAfter(fd, last) || changed;
+  const FileDate earliest = DatesOf(left).modified;
+  if (earliest <= DateNow()) ::unlink(left.c_str());
+  return DateFrom(fd, std::max(earliest, EarliestAfter(DatesOf(name))));
 }
 
 std::error_code SyncAsSuccessor(int fd, const std::filesystem::path& name) {

@@ -1,13 +1,29 @@
 // The newer of two saved games is known by its date. A clock that was ahead when one was made, and
 // has been put right, must not let it win over what the player has saved since.
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
 #include <functional>
+#include <thread>
 
 #include "hle/guest_files.h"
+
+namespace {
+long g_drive_tick = 1;  // in nanoseconds; drives round dates down to theirs
+}
+
+// In place of the C library's.
+extern "C" int futimens(int fd, const timespec times[2]) noexcept {
+  const auto rounded = [](const timespec& time) {
+    return timespec{time.tv_sec, time.tv_nsec - time.tv_nsec % g_drive_tick};
+  };
+  const timespec kept[] = {rounded(times[0]), rounded(times[1])};
+  return static_cast<int>(::syscall(SYS_utimensat, fd, nullptr, kept, 0));
+}
 
 namespace recomp {
 namespace {
@@ -19,7 +35,7 @@ class FileDates : public testing::Test {
  protected:
   fs::file_time_type Date() const { return fs::last_write_time(guest.overlay() / "game.sav"); }
 
-  void MakeOldGame(std::chrono::seconds ahead) {
+  void MakeOldGame(std::chrono::milliseconds ahead) {
     ASSERT_TRUE(guest.Save("game.sav", "old"));
     fs::last_write_time(guest.overlay() / "game.sav", fs::file_time_type::clock::now() + ahead);
   }
@@ -92,10 +108,11 @@ const struct {
 
 TEST_F(FileDates, WhatReplacesAGameIsNewerWhateverTheClockSays) {
   for (const auto& way : kWays) {
-    for (const auto ahead : {1s, 3600s}) {
+    for (const auto ahead : {100ms, 1000ms, 3600000ms}) {
       SCOPED_TRACE(way.name);
       MakeOldGame(ahead);
       const auto old = Date();
+      std::this_thread::sleep_for(110ms);  // the clock has passed the first of them
       EXPECT_TRUE(way.replace(guest));
       EXPECT_EQ(guest.Load("game.sav"), "new");
       // Drives round to two seconds, and the sync takes two for equal.
@@ -138,18 +155,37 @@ TEST_F(FileDates, TheGameSeesTheDateThatStays) {
 }
 
 TEST_F(FileDates, WhatIsWrittenOverAndOverDoesNotRunAwayFromTheClock) {
-  MakeOldGame(3600s);
-  const auto old = Date();
-  const auto begun = fs::file_time_type::clock::now();
-  const uint32_t file = guest.Open("game.sav", kWrite, kOpenExisting);
-  for (int i = 0; i < 100; ++i) {
-    const auto before = Date();
-    EXPECT_TRUE(guest.Write(file, "new"));
-    EXPECT_GT(Date(), before) << "or the sync would not notice the change";
+  constexpr long kTicks[] = {1, 100, 1000000000};
+  for (const long tick : kTicks) {
+    g_drive_tick = tick;
+    MakeOldGame(3600s);
+    const auto old = Date();
+    const auto begun = fs::file_time_type::clock::now();
+    const uint32_t file = guest.Open("game.sav", kWrite, kOpenExisting);
+    for (int i = 0; i < 100; ++i) {
+      const auto before = Date();
+      EXPECT_TRUE(guest.Write(file, "new"));
+      EXPECT_TRUE(Date() > before || tick > 100) << "or the sync would not notice the change";
+    }
+    EXPECT_TRUE(guest.Close(file));
+    for (int i = 0; i < 100; ++i) EXPECT_TRUE(guest.Save("game.sav", "new"));
+    EXPECT_GT(Date(), old + 3s);
+    EXPECT_LT(Date() - old, 6s + (fs::file_time_type::clock::now() - begun));
   }
-  EXPECT_TRUE(guest.Close(file));
-  for (int i = 0; i < 100; ++i) EXPECT_TRUE(guest.Save("game.sav", "new"));
-  EXPECT_LT(Date() - old, 6s + (fs::file_time_type::clock::now() - begun));
+  g_drive_tick = 1;
+}
+
+TEST_F(FileDates, ManySmallWritesStayFast) {
+  const auto time_to_write = [&](std::chrono::seconds ahead) {
+    MakeOldGame(ahead);
+    const uint32_t file = guest.Open("game.sav", kWrite, kCreateAlways);
+    const auto begun = std::chrono::steady_clock::now();
+    for (int i = 0; i < 30000; ++i) guest.Write(file, "new");
+    const auto time = std::chrono::steady_clock::now() - begun;
+    EXPECT_TRUE(guest.Close(file));
+    return time;
+  };
+  EXPECT_LT(time_to_write(3600s), 15 * time_to_write(-3600s));
 }
 
 }  // namespace
