@@ -82,8 +82,8 @@ std::string PackAtHand(const LanguageInfo& language, const std::string& data) {
   return current.empty() ? EarlierPack(language, data) : current;
 }
 
-// Empty for English, and when the pack cannot be had; `failure` is then what the player has not
-// brought about. Nothing when the player leaves.
+// Empty for English, and when the pack cannot be had: `failure` then says why, unless the player
+// has cancelled. Nothing when the player leaves.
 std::optional<std::string> GetPack(const LanguageInfo& language, const std::string& data,
                                    const LanguageDialogs& dialogs, std::string* failure) {
   if (std::string pack = CurrentPack(language, data); !pack.empty()) return pack;
