@@ -20,6 +20,9 @@ TEST(FileDate, IsClearlyLaterThanThatOfAnOldFileWhateverTheClockSays) {
   } cases[] = {
       {"made long ago", {now - 1h, now - 1h}, false},
       {"made just now", {now, now}, false},
+      {"made just now on a server whose clock is a little ahead",
+       {now + 400ms, now + 400ms},
+       false},
       {"made while the clock was an hour ahead", {now + 1h, now + 1h}, true},
       {"from a machine whose clock is ahead", {now + 1h, now - 1min}, true},
       {"from one whose clock is a little ahead", {now - 1s, now - 10s}, true},
@@ -32,7 +35,7 @@ TEST(FileDate, IsClearlyLaterThanThatOfAnOldFileWhateverTheClockSays) {
     const FileDate by_clock = DatesOf(file.get()).modified;
     EXPECT_EQ(DateFrom(file.get(), EarliestAfter(old)), changes);
     EXPECT_EQ(DatesOf(file.get()).modified, changes ? old.modified + 5s : by_clock);
-    EXPECT_EQ(old.ClockServesFrom() > DateNow(), changes);
+    EXPECT_EQ(old.ClockServesFrom() > DateNow(), changes || old.changed > DateNow());
   }
 }
 

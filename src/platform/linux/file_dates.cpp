@@ -16,7 +16,8 @@ using std::chrono::seconds;
 
 // Dates that are two seconds apart still count as equal, and some drives round them to as many.
 constexpr nanoseconds kClearlyLater = seconds(5);
-// Dates by the clock are left alone, also where a slow disk took a while to finish the file.
+// Dates by the clock are left alone, also where a slow disk took a while to finish the file, or a
+// server's clock gave them.
 constexpr nanoseconds kTolerance = std::chrono::milliseconds(500);
 
 // By how much files were dated ahead of the clock within the last moments, and when last.
@@ -65,7 +66,7 @@ FileDate EarliestAfter(const FileDates& replaced) {
   // Later by as much as the old state has stood: what is written over and over must not run away
   // from the clock, and no other machine has seen what stood for a moment.
   const FileDate now = DateNow();
-  if (replaced.modified <= replaced.changed && replaced.changed <= now) {
+  if (replaced.modified <= replaced.changed && replaced.changed <= now + kTolerance) {
     return replaced.modified + std::min(now - replaced.changed, kClearlyLater);
   }
   // A date ahead of the clock does not tell how long, unless it was given here: then the file keeps
