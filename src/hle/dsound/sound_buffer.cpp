@@ -187,8 +187,8 @@ SoundBuffer::Cursors SoundBuffer::Position() {
 void SoundBuffer::SetPosition(uint32_t offset) {
   const std::lock_guard lock(GetMixer().mu());
   voice_.Seek(offset / data->fmt.block);
-  if (playing_) return voice_.Play();
-  voice_.state = State::Paused;
+  voice_.gains_valid_ = false;  // its last ones belong to the sound that it leaves
+  voice_.state = playing_ ? State::Playing : State::Paused;
 }
 
 uint32_t SoundBuffer::LockCursor() const {

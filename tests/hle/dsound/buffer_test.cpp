@@ -127,11 +127,14 @@ TEST_F(SoundBuffer, StartsAsLoudAsItWasSet) {
 
   const uint32_t once = Create(kVolume, 200);
   Write(once, 0, Samples(100, 16384));
-  Call(once, Buffer::Play, 0, 0, 0);
-  Mix(1024);
-  Call(once, Buffer::SetVolume, -10000);
-  Call(once, Buffer::SetCurrentPosition, 0);
-  EXPECT_EQ(Heard(1024), Samples(1024)) << "played out, and started by moving it";
+  for (const int played : {50, 1024}) {
+    Call(once, Buffer::SetVolume, 0);
+    Call(once, Buffer::Play, 0, 0, 0);
+    Mix(played);
+    Call(once, Buffer::SetVolume, -10000);
+    Call(once, Buffer::SetCurrentPosition, 0);
+    EXPECT_EQ(Heard(1024), Samples(1024)) << "moved to its start after " << played;
+  }
 }
 
 TEST_F(SoundBuffer, PlaysToItsEndWhenLoopingIsSwitchedOff) {
