@@ -33,8 +33,8 @@ int SlotIndex(uint32_t row, int x, int y) {
   return -1;
 }
 
-bool Filled(uint32_t row, int index) {
-  const gaddr stacks = gaddr{Rd32(row + kArmy)} + kArraySlots;
+bool Filled(uint32_t army, int index) {
+  const gaddr stacks = gaddr{army} + kArraySlots;
   if (!Readable(stacks, kStackSlots * kWord)) return false;
   const gaddr kind = gaddr{Rd32(stacks + index * kWord)} + kStackKind;
   if (!Readable(kind, kWord)) return false;
@@ -48,9 +48,10 @@ Slot SlotAt(int x, int y) {
   for (const uint32_t window : PathAt(x, y)) {
     if (VtableOf(window) == kCreatureArrayWindowVtable) row = window;
   }
-  if (!row) return {};
-  const int index = SlotIndex(row, x, y);
-  return {row, index, index >= 0 && Filled(row, index)};
+  const int index = row ? SlotIndex(row, x, y) : -1;
+  if (index < 0) return {};
+  const uint32_t army = Rd32(row + kArmy);
+  return {army, index, Filled(army, index)};
 }
 
 std::vector<uint32_t> PathAt(int x, int y) {

@@ -6,14 +6,13 @@
 
 namespace qv::army_taps {
 
+// Told by its army, as the next town's windows may get the addresses of the last one's.
 struct Slot {
-  uint32_t window = 0;  // its row
+  uint32_t army = 0;
   int index = -1;       // -1 for none
   bool filled = false;  // with creatures or a hero
 
-  bool SamePlaceAs(const Slot& other) const {
-    return window == other.window && index == other.index;
-  }
+  bool SamePlaceAs(const Slot& other) const { return army == other.army && index == other.index; }
 };
 
 Slot SlotAt(int x, int y);

@@ -77,6 +77,12 @@ class ArmyTaps : public testing::Test {
     Wr32(Rd32(row + 208) + 16 + 4 * slot, guest.Words({0, 0, kind}));
   }
 
+  // With a stack in the first slot, as when the next town's row gets the address of the last one's.
+  void ShowAnotherArmy(uint32_t row) {
+    Wr32(row + 208, guest.Alloc(44));
+    Stack(row, 0, kCreatures);
+  }
+
   // Each tells whether the event was taken.
   static bool Button(bool down, int x, int y, uint8_t button = SDL_BUTTON_LEFT) {
     const auto type = down ? SDL_EVENT_MOUSE_BUTTON_DOWN : SDL_EVENT_MOUSE_BUTTON_UP;
@@ -141,6 +147,7 @@ TEST_F(ArmyTaps, WhatPicksAndWhatLetsGo) {
       {[] { Tap(30, 110), Tap(-1, -1); }, nullptr},
       {[] { Tap(30, 110), Button(false, 0, 0, SDL_BUTTON_RIGHT); }, nullptr},
       {[&] { Tap(90, 110), Stack(upper, 1, 0); }, nullptr},
+      {[&] { Tap(30, 110), ShowAnotherArmy(upper); }, nullptr},
       {[&] { Tap(30, 110), Wr8(upper + 160, 0); }, nullptr},  // the row's screen has closed
   };
   for (const auto& c : cases) {
