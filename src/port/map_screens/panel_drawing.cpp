@@ -292,7 +292,7 @@ void FormPainter::DrawTemplateList() {
   const int32_t row_height = font_.line() + 2 * kEntryPadding;
   const int32_t turner = kListBottom - kListMargin - font_.line() - 2 * Controls::kPadding;
   const auto rows_above = [&](int32_t bottom) {
-    return std::max((bottom - list_top_ - kListMargin - kEntryPadding) / row_height, 1);
+    return std::max((bottom - list_top_ - 2 * kListMargin) / row_height, 1);
   };
   int rows = (count + columns - 1) / columns;
   const bool paged = rows > rows_above(kListBottom);
