@@ -55,7 +55,6 @@ bool Fail(const std::error_code& reason, std::string* error) {
 bool WriteFile(const std::string& path, std::span<const uint8_t> bytes, bool replace,
                std::string* error) {
   std::error_code reason;
-  // It is there, or could not be made before: only another try tells why.
   std::filesystem::create_directories(std::filesystem::path(path).parent_path(), reason);
   if (reason) return Fail(reason, error);
   platform::FileReplacement file(path, reason, kPart);

@@ -18,8 +18,9 @@ std::string MapFileName(std::string_view title);
 std::string TitleOfFile(std::string_view name);
 bool IsMapFileName(std::string_view name);
 
-// Both write beside the path and move the file into place once its bytes are on the disk, so that
-// the path never holds half a file. WriteNewFile never replaces a file: it fails with "exists".
+// Both make the path's folder if need be. They write beside the path and move the file into place
+// once its bytes are on the disk, so that the path never holds half a file. WriteNewFile never
+// replaces a file: it fails with "exists".
 bool WriteNewFile(const std::string& path, std::span<const uint8_t> bytes, std::string* error);
 bool ReplaceFile(const std::string& path, std::span<const uint8_t> bytes, std::string* error);
 

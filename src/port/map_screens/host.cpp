@@ -3,9 +3,7 @@
 
 #include <cstdio>
 #include <ctime>
-#include <filesystem>
 #include <random>
-#include <system_error>
 #include <utility>
 #include <vector>
 
@@ -222,11 +220,9 @@ void MapScreens::Create(const std::string& folder) {
 
 void MapScreens::Start(MapSetup setup, const std::string& path, bool replace) {
   setup.code_page = panel_.look().locale.code_page();
-  const std::filesystem::path file = GuestToHost(path, PathAccess::kWrite);
-  std::error_code ignored;  // the job tells when it cannot write
-  std::filesystem::create_directories(file.parent_path(), ignored);
   panel_.SetMode(Mode::kWorking, panel_.Text("Creating") + AsItIs(" " + TitleOf(setup) + "..."));
-  job_ = StartJob(GameCatalog(), setup, file, replace, panel_.look().locale);
+  job_ = StartJob(GameCatalog(), setup, GuestToHost(path, PathAccess::kWrite), replace,
+                  panel_.look().locale);
 }
 
 }  // namespace qv

@@ -57,7 +57,6 @@ void Put(const fs::path& folder, const std::string& name, std::string_view text,
 void ShipTemplates(const fs::path& folder) {
   std::error_code ignored;
   const bool is_new = !fs::exists(folder, ignored);
-  fs::create_directories(folder, ignored);
 
   const fs::path record = folder / ".shipped";
   Sums recorded;
