@@ -374,18 +374,6 @@ def host_of_many():
     Host(SESSION_THERE, answers).accept()
 
 
-def host_with_a_slow_name_server():
-    names = socket.socket(type=socket.SOCK_DGRAM)
-    names.bind(("127.0.0.77", 53))
-    server = Host(SESSION_THERE)
-    while True:
-        query, sender = names.recvfrom(512)
-        time.sleep(1.5)
-        question = query[12:]
-        names.sendto(query[:2] + struct.pack(">5H", 0x8180, 1, 1, 0, 0) + question
-                     + struct.pack(">HHHIH4B", 0xC00C, 1, 1, 0, 4, 127, 0, 0, 1), sender)
-
-
 def host_that_is_mute():
     Host(SESSION_THERE).accept().expect_end()
 

@@ -1,12 +1,11 @@
 // The transport against a second implementation, in both roles and on real sockets.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sched.h>
-#include <sys/mount.h>
+#include <netdb.h>
 
 #include <algorithm>
-#include <fstream>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -14,7 +13,15 @@
 #include "lan/net.h"
 #include "lan/other_side.h"
 #include "private_lan.h"
-#include "temp_folder.h"
+
+// The linker sends this program's calls of getaddrinfo here.
+extern "C" decltype(getaddrinfo) __real_getaddrinfo;
+extern "C" int __wrap_getaddrinfo(const char* name, const char* service, const addrinfo* hints,
+                                  addrinfo** list) {
+  const bool slow = std::string_view(name) == "slow.test";
+  if (slow) recomp::lan::net_sleep(1500);
+  return __real_getaddrinfo(slow ? "127.0.0.1" : name, service, hints, list);
+}
 
 namespace recomp::lan {
 namespace {
@@ -331,18 +338,11 @@ TEST_F(Transport, JoinerFollowsItsHost) {
 }
 
 TEST_F(Transport, SearchGoesOnWhileANameServerIsSlow) {
-  // This test's own view of the file that names the server.
-  const test::TempFolder folder;
-  std::ofstream(folder / "resolv.conf") << "nameserver 127.0.0.77\n";
-  ASSERT_EQ(::unshare(CLONE_NEWNS), 0);
-  ASSERT_EQ(::mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
-  ASSERT_EQ(
-      ::mount((folder / "resolv.conf").c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr), 0);
-  const OtherSide host("host_with_a_slow_name_server");
+  const OtherSide host("host_that_is_mute");
   Find();
   net_enum_stop();
   const uint64_t start = net_ms();
-  net_enum_start("there.test", true);
+  net_enum_start("slow.test", true);
   EXPECT_TRUE(net_enum_resolves());
   EXPECT_LT(net_ms() - start, 1000u);
   EXPECT_TRUE(test::WaitUntil([] { return net_enum_poll(), !net_sessions().empty(); }));
