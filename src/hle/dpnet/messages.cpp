@@ -266,12 +266,13 @@ void post(dmsg message) {
 }
 
 void PostDestroyPlayer(const net_player& player, DestroyReason reason) {
+  if (Peer().ended) return;  // this one has gone with all the others
   post({kDestroyPlayer, player.id, player.context, reason});
 }
 
 void PostDestroyAll(DestroyReason reason) {
-  if (std::exchange(Peer().ended, true)) return;
   for (const net_player* player : lan::net_players()) PostDestroyPlayer(*player, reason);
+  Peer().ended = true;
 }
 
 void PostSessionEnd(uint32_t result) {

@@ -12,6 +12,13 @@ namespace {
 
 PeerState g_peer;
 
+// Null once the game is told that the player goes. It hears no more of it then, also when another
+// of its threads goes on with the session.
+const lan::net_player* OwnPlayer() {
+  const lan::net_player* const player = lan::net_player_by_id(Peer().local);
+  return player && player->local && !Peer().ended ? player : nullptr;
+}
+
 bool CreateOwnPlayer(ByteView connect_data, uint32_t flags, uint32_t context) {
   PeerState& peer = Peer();
   const Bytes data = local_data({peer.info, connect_data});
@@ -87,8 +94,8 @@ void LeaveSession() {
 
 void AnnounceOwnInfo() {
   const PeerState& peer = Peer();
-  const lan::net_player* const player = lan::net_player_by_id(peer.local);
-  if (!player || !player->local) return;
+  const lan::net_player* const player = OwnPlayer();
+  if (!player) return;
   const Bytes data = local_data({peer.info, peer_data(player->data).connect});
   lan::net_set_player(peer.local, peer.name, peer.name, data);
   post({MessageType::kPeerInfo, peer.local});
@@ -106,7 +113,7 @@ void Send(uint32_t to, Bytes data, uint32_t flags) {
           TraceBytes(data).c_str());
   }
   lan::net_send(peer.local, to, data);
-  if (to == lan::kAllPlayers && !(flags & kSendNoLoopback)) {
+  if (to == lan::kAllPlayers && !(flags & kSendNoLoopback) && OwnPlayer()) {
     post({.type = MessageType::kReceive, .subject = peer.local, .data = std::move(data)});
   }
 }

@@ -393,6 +393,26 @@ TEST_F(DirectPlay, OtherThreadClosesTheSessionUnderAFlood) {
   EXPECT_THAT(heard_.back(), "9: 10 101 0 1");
 }
 
+TEST_F(DirectPlay, PlayerIsNotHeardOfAfterItsEnd) {
+  // Other threads go on meanwhile, as the handler does here.
+  const uint32_t info = Words({24, 1, WideText(u"Renamed"), 0, 0, 0});
+  react_ = [&](MessageId id, uint32_t) {
+    if (id == kDestroyPlayer && heard_.size() < 10) {
+      Send(0, "too late");
+      Peer(kSetPeerInfo, info, 0, 0, kSync);
+      Peer(kDestroyPeer, 256, 0, 0, 0);
+    }
+    return 0;
+  };
+  HostQuietly();
+  Peer(kTerminateSession, 0, 0, 0);
+  Send(0, "to nobody");
+  EXPECT_THAT(Heard(), ElementsAre("16: 10 80158270 0 0", "9: 10 100 aa 3"));
+  HostQuietly();
+  Peer(kClose, 0);
+  EXPECT_THAT(Heard(), ElementsAre("9: 10 100 aa 1"));
+}
+
 TEST_F(DirectPlay, DeliveriesDoNotNestAndStopAtClose) {
   HostQuietly();
   react_ = [this](MessageId, uint32_t) {
