@@ -4,6 +4,7 @@
 #include <SDL3/SDL_hints.h>
 #include <SDL3/SDL_init.h>
 #include <SDL3/SDL_keyboard.h>
+#include <SDL3/SDL_system.h>
 #include <SDL3/SDL_timer.h>
 
 #include <cmath>
@@ -24,6 +25,7 @@
 #include "hle/user32/pointer.h"
 #include "hle/user32/window.h"
 #include "platform/host_process.h"
+#include "platform/x11_keyboard.h"
 #include "runtime/process/environment.h"
 #include "runtime/process/log.h"
 
@@ -271,6 +273,7 @@ void EnsureSdlVideo() {
   SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
   // Else closing the window would also be a request to quit, and the game would ask twice.
   SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
+  SDL_SetX11EventHook(platform::NoticeLayoutSwitch, nullptr);
   ApplyTestZoom();
   if (!SDL_Init(SDL_INIT_VIDEO)) EndWithoutDisplay(SDL_GetError());
   if (!HasDisplay() && !Background()) EndWithoutDisplay("there is no display to show the game on");

@@ -269,6 +269,10 @@ class Typist : public Player {
     ASSERT_EQ(test::RunCommand(FormatText("setxkbmap %s", layout)).exit_code, 0);
   }
 
+  static void PlayRussianGame() {
+    SetGameEncoding([](char32_t c) -> uint8_t { return c < 0x400 ? c : c - 0x410 + 0xC0; });
+  }
+
   // Keys by their places, as the X server numbers them. Gives what the game hears but for Shift:
   // the virtual keys of the presses, and the characters.
   std::pair<std::vector<uint32_t>, std::string> Type(const std::string& keys) {
@@ -306,10 +310,24 @@ TEST_F(Typist, FindsTheKeysThatAreLabelledSoAndTypesWhatTheLayoutSays) {
     UseLayout(layout);
     EXPECT_EQ(Type(keys), std::pair(pressed, std::string(typed))) << layout;
   }
-  SetGameEncoding([](char32_t c) -> uint8_t { return c < 0x400 ? c : c - 0x410 + 0xC0; });
+  PlayRussianGame();
   EXPECT_EQ(Type("24 shift+24 59 10").second,
             "\xE9\xC9\xE1"
             "1");
+}
+
+TEST_F(Typist, NoticesThatKeysHaveSwitchedTheLayout) {
+  PlayRussianGame();
+  UseLayout("us,ru -option grp:alt_shift_toggle");
+  // Not xdotool, which chooses a layout for each key that it presses.
+  for (const uint32_t letter : {0x61, 0xF4, 0x61}) {
+    sent.clear();
+    test::RunCommand("xte 'key a'");
+    const auto typed = [&] { return std::ranges::find(sent, kWmChar, &Seen::msg); };
+    ASSERT_TRUE(PlayUntil([&] { return typed() != sent.end(); }));
+    EXPECT_EQ(typed()->wparam, letter);
+    test::RunCommand("xte 'keydown Alt_L' 'keydown Shift_L' 'keyup Shift_L' 'keyup Alt_L'");
+  }
 }
 
 TEST_F(Typist, LetsTheKeyGoThatWasPressedUnderAnotherLayout) {
