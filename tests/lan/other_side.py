@@ -1,6 +1,5 @@
 """Plays the role that the command line names against the test that started it."""
 
-import ctypes
 import fcntl
 import socket
 import struct
@@ -134,11 +133,10 @@ def reader_whose_room_goes_unannounced():
     assert waited < 5, f"{waited} s"
 
 
-def vanish(link):
-    """From now on its machine takes no packet any more, and so answers none."""
-    nothing = ctypes.create_string_buffer(struct.pack("HBBI", 6, 0, 0, 0))
-    attach_filter = 26
-    link.sock.setsockopt(socket.SOL_SOCKET, attach_filter, struct.pack("HP", 1, ctypes.addressof(nothing)))
+def take_packets(link, on):
+    """Without them its machine answers none either, as if it had vanished."""
+    least_ttl, more_than_any_has = 21, 255
+    link.sock.setsockopt(socket.IPPROTO_IP, least_ttl, 0 if on else more_than_any_has)
 
 
 def vanishing_machines():
@@ -149,7 +147,7 @@ def vanishing_machines():
     witness.expect(data(256, own_id, b"filled"))
     time.sleep(1)
     for link, _ in links:
-        vanish(link)
+        take_packets(link, False)
     witness.send(data(own_id, 256, b"all are gone"))
     same({witness.read() for _ in links}, {(PLAYER_GONE, u32(link_id)) for _, link_id in links})
 
@@ -158,15 +156,15 @@ def cut_off_player():
     player, player_id = join(b"Player")
     witness, own_id = join(b"Witness")
     same(player.read()[0], PLAYER_NEW)
-    vanish(player)
+    take_packets(player, False)
     witness.send(data(own_id, 256, b"cut off"))
     cut = 3.7
     time.sleep(cut)
-    detach_filter, longest_pause = 27, 44
-    player.sock.setsockopt(socket.SOL_SOCKET, detach_filter, 0)
+    take_packets(player, True)
     start = time.monotonic()
     player.expect(data(256, player_id, b"meanwhile"))
     waited = time.monotonic() - start
+    longest_pause = 44
     try:
         player.sock.getsockopt(socket.IPPROTO_TCP, longest_pause)
         assert waited < 2, f"{waited} s"
