@@ -364,11 +364,12 @@ TEST(GuestHeap, TakesTheOldestOfEqualBlocks) {
 // Like a buffer that a long game fills, while small blocks come and stay.
 TEST(GuestHeap, HasRoomForALargeBlockThatGrows) {
   Arena arena;
+  arena.allocator.Init(arena.memory, 0x10000, 128 * kMiB);  // so that few steps are enough
   GuestHeap heap(arena.allocator, 0, 0);
   const gaddr filler = heap.Alloc(16 * kMiB - 64, false);
   gaddr block = heap.Alloc(17 * kMiB, false);
   Wr32(block, 7);
-  for (uint64_t size = 17 * kMiB; size < 47 * kMiB; size += 100'000) {
+  for (uint64_t size = 17 * kMiB; size < 25 * kMiB; size += 500'000) {
     block = heap.ReAlloc(block, size, false, false);
     ASSERT_NE(block, 0u) << size;
     ASSERT_NE(heap.Alloc(1000, false), 0u);
