@@ -178,10 +178,16 @@ void NotePress(const SDL_MouseButtonEvent& press, bool taken) {
   ForgetClick();
 }
 
+// SDL names no window for the release that ends a drag outside, once it has told that the pointer
+// is gone. The game would go on dragging.
+SDL_WindowID WindowOf(SDL_WindowID named) {
+  return named ? named : SDL_GetWindowID(SDL_GetKeyboardFocus());
+}
+
 template <class Event>
 void Translate(const SDL_Event& event, const Event& details, void (*how)(uint32_t, const Event&)) {
   if (TakenBy(g_app_input_hook, event)) return;
-  if (const uint32_t hwnd = HwndForSdl(details.windowID)) how(hwnd, details);
+  if (const uint32_t hwnd = HwndForSdl(WindowOf(details.windowID))) how(hwnd, details);
 }
 
 }  // namespace

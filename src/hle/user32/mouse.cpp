@@ -90,11 +90,15 @@ Size PictureSize(uint32_t hwnd) {
   return size;
 }
 
+Size HostSize(uint32_t hwnd) {
+  Size size;
+  SDL_GetWindowSize(SdlWindowFor(hwnd), &size.w, &size.h);
+  return size;
+}
+
 // Between the host's window points and client pixels. Nothing where they are the same.
 std::optional<gfx::FrameMap> MapOfPicture(uint32_t hwnd) {
-  const Size client = PictureSize(hwnd);
-  Size host;
-  SDL_GetWindowSize(SdlWindowFor(hwnd), &host.w, &host.h);
+  const Size client = PictureSize(hwnd), host = HostSize(hwnd);
   const gfx::View view = gfx::GetView();
   if (std::min({client.w, client.h, host.w, host.h}) < 1 || (host == client && !view.Zoomed())) {
     return std::nullopt;
@@ -151,6 +155,14 @@ void EmitRawMotion(const SDL_MouseMotionEvent& event) {
   const Point distance = steps.Take(event);
   if (distance.x) EmitRawInput(Kind::MouseX, 0, distance.x);
   if (distance.y) EmitRawInput(Kind::MouseY, 0, distance.y);
+}
+
+// After a drag that ends out there, SDL may tell only of such a motion, and of no leave.
+bool IsOutside(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
+  if (event.which == kTestPointer || event.which == kTestRelative) return false;
+  const Size host = HostSize(hwnd);
+  return event.x < 0 || event.y < 0 || event.x >= static_cast<float>(host.w) ||
+         event.y >= static_cast<float>(host.h);
 }
 
 Point g_step;  // of the last motion
@@ -214,13 +226,14 @@ void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
   }
   g_step = origin + at - g_mouse.exchange(origin + at);
   PostMotion(hwnd, MouseKeys(), at);
+  if (IsOutside(hwnd, event)) PointerLeft(hwnd);
 }
 
 // It was last seen a step before the edge of a full screen, and has gone over that to another one.
 // From a window it has gone to what the player does elsewhere, and the map has to stand still.
 void PointerLeft(uint32_t hwnd) {
   g_pointer_inside = false;
-  if (MouseKeys() & kHeldButtons) return;  // a drag goes on out there, and ends with another leave
+  if (MouseKeys() & kHeldButtons) return;  // a drag goes on out there, and this comes again
   const bool playing = SDL_GetKeyboardFocus() == SdlWindowFor(hwnd);
   if (!playing || !FieldOf(hwnd, &Window::fullscreen)) return StopScrolling(hwnd);
   MovePointer(hwnd, OverTheEdge(g_mouse - WindowOrigin(hwnd), g_step, PictureSize(hwnd)));

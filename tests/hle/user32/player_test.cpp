@@ -224,22 +224,25 @@ TEST_F(Player, ASwitchTakenBackBeforeTheWindowManagerAnswersEndsInAWindow) {
 }
 
 TEST_F(Player, APointerOutsideTheWindowIsNotAtItsEdge) {
+  constexpr int kInside = kFrame.w - 60, kOutside = kFrame.w + 60;
   const auto at_x = [&](int x) {
     return PlayUntil([&] { return User("GetCursorPos", out), Rd<Point>(out).x == x; });
   };
   const auto move_to = [&](int x) {
-    test::RunCommand(FormatText("xdotool mousemove %d %d", x, picture.top + 90));
+    test::RunCommand(FormatText("xdotool mousemove %d %d", picture.left + x, picture.top + 90));
   };
-  for (const bool drag : {false, true}) {
-    move_to(picture.right - 60);
-    ASSERT_TRUE(at_x(kFrame.w - 60));
-    if (drag) Do("mousedown 1", kWmLButtonDown);
-    move_to(picture.right + 60);
-    if (drag) {
-      EXPECT_TRUE(at_x(kFrame.w + 60));
-      Do("mouseup 1", kWmLButtonUp);
+  for (const int times_dragged_out : {0, 1, 2}) {
+    move_to(kInside);
+    ASSERT_TRUE(at_x(kInside));
+    if (times_dragged_out) test::RunCommand("xdotool mousedown 1");
+    for (int i = 0; i < times_dragged_out; ++i) {
+      for (const int x : {kInside - 1, kInside}) move_to(x);  // SDL may drop the one that enters
+      ASSERT_TRUE(at_x(kInside));
+      move_to(kOutside);
+      EXPECT_TRUE(at_x(kOutside));
     }
-    EXPECT_TRUE(at_x(kFrame.w - 1 - kScrollMargin)) << drag;
+    times_dragged_out ? void(Do("mouseup 1", kWmLButtonUp)) : move_to(kOutside);
+    EXPECT_TRUE(at_x(kFrame.w - 1 - kScrollMargin)) << times_dragged_out;
   }
 }
 
