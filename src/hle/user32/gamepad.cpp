@@ -126,9 +126,8 @@ class PadPlayer {
   void FindPointer(uint32_t hwnd, Size window) {
     const Point pixel = g_mouse;
     if (pixel == pixel_ && window == window_) return;
-    pointer_ = pixel == Point{}
-                   ? PointF{static_cast<float>(window.w) / 2, static_cast<float>(window.h) / 2}
-                   : PointerInWindow(hwnd);
+    const PointF middle{static_cast<float>(window.w) / 2, static_cast<float>(window.h) / 2};
+    pointer_ = PointerInWindow(hwnd).value_or(middle);
     pixel_ = pixel;
     window_ = window;
   }

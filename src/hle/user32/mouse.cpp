@@ -165,7 +165,8 @@ bool IsOutside(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
          event.y >= static_cast<float>(host.h);
 }
 
-Point g_step;  // of the last motion
+bool g_has_moved = false;  // ever
+Point g_step;              // of the last motion
 
 // For a pointer that is not there to move. The port's screens have to see the motion too.
 void MovePointer(uint32_t hwnd, Point to) {
@@ -224,6 +225,7 @@ void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
     const std::optional<Rect> bounds = Bounds();
     g_pointer_out = bounds && (bounds->empty() || ClampedInto(at, *bounds) != at);
   }
+  g_has_moved = true;
   g_step = origin + at - g_mouse.exchange(origin + at);
   PostMotion(hwnd, MouseKeys(), at);
   if (IsOutside(hwnd, event)) PointerLeft(hwnd);
@@ -275,7 +277,8 @@ void ForgetClick() {
   g_first_click.reset();
 }
 
-gfx::PointF PointerInWindow(uint32_t hwnd) {
+std::optional<gfx::PointF> PointerInWindow(uint32_t hwnd) {
+  if (!g_has_moved) return std::nullopt;
   const gfx::PointF pixel = Floats(g_mouse - WindowOrigin(hwnd));
   const auto map = MapOfPicture(hwnd);
   return map ? map->FromFrame({pixel.x + 0.5f, pixel.y + 0.5f}) : pixel;

@@ -23,12 +23,14 @@ void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event);
 void TranslateButton(uint32_t hwnd, const SDL_MouseButtonEvent& event);
 std::optional<SDL_MouseWheelEvent> InWholeSteps(SDL_MouseWheelEvent event);
 void TranslateWheel(uint32_t hwnd, const SDL_MouseWheelEvent& event);
-void ForgetClick();                          // the next one is the first to the game
-gfx::PointF PointerInWindow(uint32_t hwnd);  // of the host, in its points
-void PointerLeft(uint32_t hwnd);             // the host's window
-void StopScrolling(uint32_t hwnd);           // moves a pointer that is gone away from the edges
+void ForgetClick();                 // the next one is the first to the game
+void PointerLeft(uint32_t hwnd);    // the host's window
+void StopScrolling(uint32_t hwnd);  // moves a pointer that is gone away from the edges
 bool GameHoldsButton(uint8_t sdl_button);
 void ReleaseButtons(uint32_t hwnd);  // now, and not again when the player lets go
+
+// In the points of the host's window. Nothing before the first motion.
+std::optional<gfx::PointF> PointerInWindow(uint32_t hwnd);
 
 // cursor.cpp. Shows or hides it as the guest has asked, which may have been before SDL was up.
 void UpdateSystemCursor();

@@ -75,6 +75,11 @@ TEST_F(Pad, ClicksWhereThePointerStandsAndTwiceIfItWants) {
             (Messages{{kWmLButtonDown, 1, Halves(300, 200)},
                       {kWmLButtonUp, 0, Halves(300, 200)},
                       {kWmLButtonDblClk, 1, Halves(300, 200)}}));
+  Press(SDL_GAMEPAD_BUTTON_SOUTH, false);
+  Give(hwnd, MotionEvent(0, {}, {}));
+  Taken();
+  Press(SDL_GAMEPAD_BUTTON_EAST);
+  EXPECT_EQ(Taken(kWmRButtonDown, kWmRButtonDown), (Messages{{kWmRButtonDown, 2}})) << "a corner";
 }
 
 TEST_F(Pad, TheLeftStickMovesThePointerAlongItsCurve) {
