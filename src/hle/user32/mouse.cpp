@@ -179,6 +179,7 @@ void MovePointer(uint32_t hwnd, Point to) {
 
 // The press that the next one may make a double click.
 struct Click {
+  uint32_t hwnd = 0;
   uint8_t button = 0;
   Point at;
   uint64_t time_ns = 0;
@@ -187,11 +188,11 @@ std::optional<Click> g_first_click;
 
 // SDL counts clicks by window points, and only those of a mouse. The second of two taps comes with
 // a count of its own: a finger is slower.
-bool IsSecondClick(const SDL_MouseButtonEvent& event) {
+bool IsSecondClick(uint32_t hwnd, const SDL_MouseButtonEvent& event) {
   const uint64_t now_ns = event.timestamp ? event.timestamp : SDL_GetTicksNS();
   const std::optional<Click> first =
-      std::exchange(g_first_click, Click{event.button, g_mouse, now_ns});
-  if (!first || first->button != event.button) return false;
+      std::exchange(g_first_click, Click{hwnd, event.button, g_mouse, now_ns});
+  if (!first || first->hwnd != hwnd || first->button != event.button) return false;
   const Point apart = g_mouse - first->at;
   const bool second =
       std::max(std::abs(apart.x), std::abs(apart.y)) <= kDoubleClickPixels &&
@@ -254,7 +255,7 @@ void TranslateButton(uint32_t hwnd, const SDL_MouseButtonEvent& event) {
   // With a mouse and a gamepad, one may still hold what the other presses in vain.
   g_dropped_buttons.set(event.button, down && dropped && !GameHoldsButton(event.button));
   if (dropped) return ForgetClick();
-  PostButton(hwnd, *button, down, down && IsSecondClick(event));
+  PostButton(hwnd, *button, down, down && IsSecondClick(hwnd, event));
 }
 
 // A touchpad tells small parts of a step. Nothing until they have added up to one.

@@ -176,6 +176,16 @@ TEST_F(Input, AClickIsNotTheSecondOfOneThatTheGameHasNotSeen) {
   EXPECT_EQ(Taken().front().msg, kWmLButtonDown);
 }
 
+// The first click has closed the window that lay over this one.
+TEST_F(Input, ADoubleClickIsMadeInOneWindow) {
+  const uint32_t below = Create(kPopup, {100, 50}, {800, 600});
+  for (const uint32_t window : {hwnd, below}) {
+    Give(window, MotionEvent(0, {300, 200}, {}));
+    for (const bool down : {true, false}) Give(window, ButtonEvent(SDL_BUTTON_LEFT, down));
+  }
+  EXPECT_EQ(Taken(kWmLButtonDblClk, kWmLButtonDblClk), Messages{});
+}
+
 TEST_F(Input, OfMotionsThatFollowEachOtherOnlyTheLastWaits) {
   const uint32_t other = Create();
   const auto move = [&](uint32_t window, float x) { Give(window, MotionEvent(0, {x, 0}, {})); };
