@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
-#include <utility>
 
 #include "hle/user32/constants.h"
 
@@ -67,12 +66,14 @@ Point AwayFromEdges(Point pointer, Size picture) {
 
 Point OverTheEdge(Point pointer, Point step, Size picture) {
   const Point last{picture.w - 1, picture.h - 1}, next = pointer + step;
-  const std::pair<int, Point> edges[] = {{next.x, {0, pointer.y}},
-                                         {next.y, {pointer.x, 0}},
-                                         {last.x - next.x, {last.x, pointer.y}},
-                                         {last.y - next.y, {pointer.x, last.y}}};
-  const auto& [distance, touched] = std::ranges::min(edges, {}, &std::pair<int, Point>::first);
-  return distance <= kScrollMargin ? touched : pointer;
+  const int nearest = std::min({next.x, next.y, last.x - next.x, last.y - next.y});
+  // All edges that it has passed, which are two at a corner, or else the nearest.
+  const int reached = std::clamp(nearest, -1, kScrollMargin);
+  const auto touch = [reached](int at, int next, int last) {
+    if (next <= reached) return 0;
+    return last - next <= reached ? last : at;
+  };
+  return {touch(pointer.x, next.x, last.x), touch(pointer.y, next.y, last.y)};
 }
 
 Size ClientSize(const Placement& window) {

@@ -282,6 +282,7 @@ TEST_F(Edges, APointerThatGoesToAnotherScreenTouchesTheEdge) {
   EXPECT_EQ(leave({770, 300}, {788, 300}), (Point{799, 300}));
   EXPECT_EQ(leave({100, 300}, {60, 303}), (Point{0, 303}));
   EXPECT_EQ(leave({760, 3}, {788, 3}), (Point{799, 3})) << "along the upper edge";
+  EXPECT_EQ(leave({776, 9}, {788, 0}), (Point{799, 0})) << "through the corner";
   EXPECT_EQ(leave({400, 500}, {402, 580}), (Point{402, 599}));
   EXPECT_EQ(leave({400, 300}, {410, 300}), (Point{410, 300})) << "to a window that lies over it";
 
