@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "random_map/generator/models.h"
 #include "random_map/generator/state.h"
 #include "random_map/map_settings.h"
 #include "random_map/synthetic_catalog.h"
@@ -61,6 +62,7 @@ class Stages : public Generator {
   using Generator::cells_;
   using Generator::Check;
   using Generator::FillForests;
+  using Generator::Foot;
   using Generator::FromScreen;
   using Generator::guards_;
   using Generator::HeroCell;
@@ -79,7 +81,9 @@ class Stages : public Generator {
   using Generator::OpenCells;
   using Generator::path_side_;
   using Generator::PlaceLinkGuards;
+  using Generator::PlaceTown;
   using Generator::R;
+  using Generator::Reach;
   using Generator::rng_;
   using Generator::Screen;
   using Generator::shipyards_;
@@ -336,17 +340,45 @@ TEST(GeneratorStagesTest, ZonesThatNobodyReachesAreLostUnlessTheyAreEmpty) {
   EXPECT_EQ(map.LostZones(), std::vector<std::string>{});
 }
 
-TEST(GeneratorStagesTest, HeroesStartWhereTheyCanReachTheirGate) {
+TEST(GeneratorStagesTest, TownsDoNotCutTheirPlayerOffFromHisLand) {
+  const MapSetup setup = TwoPlayers(76, false);
+  Stages map(setup, 1);
+  map.PaintOneZone();
+  // A lane as wide as the town leads from the land to a dead end, and the zone's centre is in it.
+  constexpr int32_t kLeft = 36;
+  const int32_t right = kLeft + map.Foot(TownModel(-1, 0)).h;
+  for (const Cell cell : map.cells_) {
+    const bool lane = map.C(cell) >= kLeft && map.C(cell) < right && map.R(cell) < 60;
+    if (map.R(cell) >= 40 && !lane) map.state_[cell] = WALL;
+  }
+  const Cell gate = map.PlaceTown(0, 0, 0, map.At(50, kLeft + 1, 0));
+  EXPECT_TRUE(map.Reach(gate, true)[map.At(20, 38, 0)]);
+}
+
+TEST(GeneratorStagesTest, HeroesStartBesideTheWayToTheirGate) {
   const MapSetup setup = TwoPlayers(76, false);
   Stages map(setup, 1);
   map.PaintOneZone();
   const Cell gate = map.At(38, 38, 0);
   EXPECT_EQ(map.HeroCell(0, gate, 0), map.At(39, 38, 0));
-  // Something long before the gate: past it lies the nearest free cell, but no way leads there.
-  for (const Cell cell : map.cells_) {
-    if (map.R(cell) == 39) map.state_[cell] = BLOCK;
-  }
+
+  const std::vector<uint8_t> open = map.state_;
+  const auto enclose = [&](int32_t r0, int32_t r1, int32_t c0, int32_t c1) {
+    for (int32_t r = r0; r <= r1; ++r) {
+      for (int32_t c = c0; c <= c1; ++c) {
+        if (r == r0 || r == r1 || c == c0 || c == c1) map.state_[map.At(r, c, 0)] = BLOCK;
+      }
+    }
+  };
+  // The nearest free cell lies in a closed yard before the gate.
+  enclose(39, 44, 30, 46);
   EXPECT_EQ(map.HeroCell(0, gate, 0), map.At(38, 37, 0));
+
+  // The only way out leads over the cell before the gate.
+  map.state_ = open;
+  enclose(37, 39, 37, 39);
+  map.state_[map.At(39, 38, 0)] = FREE;
+  EXPECT_EQ(map.HeroCell(0, gate, 0), map.At(40, 38, 0));
 }
 
 TEST(GeneratorStagesTest, ForestsLeaveWaysAndViewsOpen) {

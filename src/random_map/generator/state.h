@@ -178,7 +178,8 @@ class Generator : protected Grid {
   void PlaceHero(int32_t player, Cell cell);
   Cell ZoneCentreCell(int32_t z) const;
   Cell HeroCell(int32_t z, Cell gate, int32_t variant) const;
-  bool Reaches(int32_t z, Cell start, const Cells& goals) const;
+  bool OpensUp(int32_t z, Cell gate, Cell hero) const;
+  std::vector<uint8_t> ReachAtHome(int32_t z, Cell start, Cell closed) const;
   void MarkTownViews();
 
   // Main paths (main_paths.cpp).

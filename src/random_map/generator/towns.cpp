@@ -64,18 +64,11 @@ void Generator::FillStartZone(int32_t z, int32_t player, Cell centre) {
 
 Cell Generator::PlaceTown(int32_t z, int32_t player, int32_t variant, Cell centre) {
   const int32_t faction = setup_.players[player].faction;
-  // The player must be able to leave through each of the zone's links.
-  Cells ends;
-  for (const Link& link : links_) {
-    for (int side = 0; side < 2; ++side) {
-      if (link.zones[side] == z) ends.push_back(link.ends[side]);
-    }
-  }
   Cells entries;
   const int32_t town = PlaceNear(
       TownModel(faction, variant), z, centre, 0.0,
       [&](int32_t r, int32_t c) { return MakeTown(faction, variant, player, r, c); },
-      [&](const Cells& found) { return !found.empty() && Reaches(z, found.front(), ends); },
+      [&](const Cells& found) { return !found.empty() && OpensUp(z, found.front(), kNoCell); },
       entries);
   if (town < 0) throw Failure{"no room for the town in zone " + std::to_string(z)};
   return entries.front();
@@ -96,8 +89,8 @@ void Generator::PlaceHero(int32_t player, Cell cell) {
   objects.push_back(MakeArmy(cell, HeroArmy(static_cast<uint8_t>(player), rec)));
 }
 
-// As near as possible to the cell in front of the town's gate, and never in a corner that the town
-// has closed off.
+// As near as possible to the cell in front of the town's gate, but neither in a corner that the
+// town has closed off nor in the only way to the gate: other paths lead round the hero.
 Cell Generator::HeroCell(int32_t z, Cell gate, int32_t variant) const {
   constexpr int32_t kRadius = 3;
   const int32_t fr = R(gate) + 1 - variant;
@@ -109,20 +102,38 @@ Cell Generator::HeroCell(int32_t z, Cell gate, int32_t variant) const {
   std::stable_sort(spots.begin(), spots.end(), [](Direction a, Direction b) {
     return a.dr * a.dr + a.dc * a.dc < b.dr * b.dr + b.dc * b.dc;
   });
+  const std::vector<uint8_t> reached = ReachAtHome(z, gate, kNoCell);
   for (const auto [dr, dc] : spots) {
     const Cell cell = At(fr + dr, fc + dc, ZoneLevel(z));
-    if (cell != kNoCell && cell != gate && state_[cell] == FREE && zone_[cell] == z &&
-        Reaches(z, gate, {cell})) {
+    if (cell != kNoCell && cell != gate && state_[cell] == FREE && reached[cell] &&
+        OpensUp(z, gate, cell)) {
       return cell;
     }
   }
   throw Failure{"no room for the hero in zone " + std::to_string(z)};
 }
 
-bool Generator::Reaches(int32_t z, Cell start, const Cells& goals) const {
-  std::vector<uint8_t> seen(zone_.size(), 0);
-  Piece(start, kDir8, seen, [&](Cell nb) { return zone_[nb] == z && Walkable(state_[nb]); });
-  return std::all_of(goals.begin(), goals.end(), [&](Cell goal) { return seen[goal] != 0; });
+// Whether ways lead from the gate to each of the zone's links and to the land that is to feed the
+// player, past the cell `hero` too.
+bool Generator::OpensUp(int32_t z, Cell gate, Cell hero) const {
+  constexpr double kLeastLand = 0.9;
+  const std::vector<uint8_t> reached = ReachAtHome(z, gate, hero);
+  for (const Link& link : links_) {
+    for (int side = 0; side < 2; ++side) {
+      if (link.zones[side] == z && !reached[link.ends[side]]) return false;
+    }
+  }
+  const Cells land = OpenCells(z);
+  const auto near = std::ranges::count_if(land, [&](Cell cell) { return reached[cell] != 0; });
+  return static_cast<double>(near) >= kLeastLand * static_cast<double>(land.size());
+}
+
+// Marks the cells that can be walked to from `start` without leaving the zone or entering `closed`.
+std::vector<uint8_t> Generator::ReachAtHome(int32_t z, Cell start, Cell closed) const {
+  std::vector<uint8_t> reached(zone_.size(), 0);
+  Piece(start, kDir8, reached,
+        [&](Cell nb) { return nb != closed && zone_[nb] == z && Walkable(state_[nb]); });
+  return reached;
 }
 
 // Where tall scenery would hide a town, or stand in front of its gate.
