@@ -230,12 +230,31 @@ const Export r_GetLightEnable("IDirect3DDevice7::GetLightEnable", 3, hle_Dev7_Ge
 }  // namespace
 
 void Device::InitDefaults() {
-  Gfx().ResetStates();  // they are still those of the device before
   gfx::SetDefaultRenderStates(rs);
   for (uint32_t stage = 0; stage < kStages; ++stage) gfx::SetDefaultStageStates(stage, tss[stage]);
-  // The one default that the drawing device cannot know by itself.
   rs[gfx::rs::kZEnable] = target->zbuffer != nullptr;
-  Gfx().SetRenderState(gfx::rs::kZEnable, rs[gfx::rs::kZEnable]);
+}
+
+void Device::Activate() {
+  St().device = this;
+  gfx::Device& drawing = Gfx();
+  drawing.ResetStates();
+  for (uint32_t state = 0; state < rs.size(); ++state) drawing.SetRenderState(state, rs[state]);
+  for (uint32_t stage = 0; stage < kStages; ++stage) {
+    for (uint32_t type = 0; type < tss[stage].size(); ++type) {
+      drawing.SetTextureStageState(stage, type, tss[stage][type]);
+    }
+    drawing.SetTexture(stage, textures[stage] ? textures[stage]->tex : 0);
+  }
+  for (const auto& [type, matrix] : transforms) drawing.SetTransform(type, matrix.data());
+  drawing.SetMaterial(material);
+  for (const auto& [index, light] : lights) drawing.SetLight(index, light);
+  for (const auto& [index, on] : light_on) drawing.LightEnable(index, on);
+  for (uint32_t index = 0; index < clip_planes.size(); ++index) {
+    drawing.SetClipPlane(index, clip_planes[index].data());
+  }
+  SetTarget(std::move(target));
+  SetViewport(viewport);
 }
 
 }  // namespace recomp::ddraw

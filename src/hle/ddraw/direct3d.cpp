@@ -70,9 +70,10 @@ uint64_t hle_D3D7_CreateDevice(Ctx& c) {
   const auto device = std::make_shared<Device>();
   device->d3d = Held<Direct3D>(self);
   device->tnl = com::GuidEq(device_id, kIID_IDirect3DTnLHalDevice);
-  device->SetTarget(std::move(target));
+  device->target = std::move(target);
+  device->viewport = {0, 0, width, height, 0, 1};
   device->InitDefaults();
-  device->SetViewport({0, 0, width, height, 0, 1});
+  device->Activate();
   Wr32(out, com::Publish(device, DeviceVtable()));
 
   if (!(St().coop_flags & (kDDSCL_FPUSETUP | kDDSCL_FPUPRESERVE))) SetSinglePrecision(c.fpu);
@@ -114,6 +115,10 @@ uint32_t D3D7For(uint32_t ddraw) {
   return com::Publish(d3d, Direct3DVtable());
 }
 
+Device::~Device() {
+  if (St().device == this) St().device = nullptr;
+}
+
 void Device::SetTarget(Held<Surface> surface) {
   surface->drawn_into = true;
   St().render_target = surface.get();
@@ -130,6 +135,7 @@ Device& Dev(Ctx& c) {
   const uint32_t address = Arg32(c, 0);
   Device* device = com::As<Device>(address);
   if (!device) FatalF("IDirect3DDevice7 call on unknown object %08X", address);
+  if (St().device != device) device->Activate();
   return *device;
 }
 

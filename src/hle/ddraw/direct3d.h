@@ -24,6 +24,8 @@ uint32_t D3D7For(uint32_t ddraw);
 struct Device : com::Object {
   static constexpr uint32_t kStages = 8;
 
+  ~Device() override;
+
   Held<Direct3D> d3d;
   Held<Surface> target;
   bool tnl = false;  // made as the device that transforms and lights; ours does either way
@@ -39,6 +41,8 @@ struct Device : com::Object {
   std::array<std::array<float, 4>, 32> clip_planes = {};
 
   void InitDefaults();  // once it has its target
+  // Gives the drawing device, which has room for the states of one device, all that is kept here.
+  void Activate();
   void SetTarget(Held<Surface> surface);
   void SetViewport(const gfx::Viewport& v);
 };

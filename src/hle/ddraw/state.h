@@ -9,6 +9,7 @@
 
 namespace recomp::ddraw {
 
+struct Device;
 struct Surface;
 
 // No device has a larger picture.
@@ -22,10 +23,11 @@ struct State {
   std::unique_ptr<gfx::Device> gfx;
   bool vsync = false;
 
-  // None of the three owns: a surface takes itself out when it goes.
+  // None of these owns: what they point to takes itself out when it goes.
   Surface* primary = nullptr;
   Surface* backbuffer = nullptr;     // the primary surface itself when it has none
   Surface* render_target = nullptr;  // Direct3D's
+  Device* device = nullptr;          // the one whose states the drawing device has
   gfx::Viewport viewport{0, 0, 1, 1, 0, 1};
 
   // The size of the device's pictures.

@@ -617,6 +617,34 @@ TEST_P(Drawing3d, ASecondDeviceDrawsAsTheFirstDidAtFirst) {
   EXPECT_TRUE(picture() == first);
 }
 
+// A game may make a device only to ask what it can do.
+TEST_P(Drawing3d, ADeviceKeepsItsStatesWhileAnotherComesAndGoes) {
+  Start(320, 240, 32);
+  CreateDevice();
+  const uint32_t first = device;
+  const uint32_t texture = Create(Describe(kDDSCAPS_TEXTURE, 4, 4));
+  const uint32_t target = Create(Describe(kDDSCAPS_TEXTURE | kDDSCAPS_3DDEVICE, 64, 64));
+  const uint32_t triangle = guest.Put(Triangle(0, 0, ~0u));
+  Fill(texture, {}, 0x80C0FF);
+  const auto drawn = [&] {
+    Fill(target, {}, 0);
+    D3D("DrawPrimitive", gfx::kTriangleList, kFvf, triangle, 3, 0);
+    return Read(target);
+  };
+  D3D("SetTexture", 0, texture);
+  D3D("SetViewport", guest.Put(gfx::Viewport{5, 5, 30, 30, 0, 1}));
+  D3D("SetRenderState", gfx::rs::kAlphaBlendEnable, 1);
+  D3D("SetRenderState", gfx::rs::kSrcBlend, gfx::d3d::kSrcColor);
+  D3D("SetRenderTarget", target, 0);
+  const std::vector<uint32_t> before = drawn();
+  EXPECT_EQ(before[10 * 64 + 10], 0xFF4091FF);
+  EXPECT_EQ(before[65], 0xFF000000);
+  CreateDevice();
+  D3D("Release");
+  device = first;
+  EXPECT_EQ(drawn(), before);
+}
+
 TEST_P(Drawing3d, NewSurfacesHoldNothingOfThoseBefore) {
   Start(320, 240, 32);
   CreateDevice();
