@@ -108,8 +108,10 @@ void GpuDevice::Present(SDL_GPUCommandBuffer* commands, const GpuHost::Drawable&
   FilterFrame(canvas, deband_ ? deband_tex_ : front_, view, fit);
 
   if (!view.Zoomed()) DrawOverlays(canvas, fit);
+  // The pointer may reach over a black bar. What is zoomed out of view must not show up there.
+  const Canvas shown{commands, drawable.texture, view.Zoomed() ? fit : canvas.bounds};
   for (const auto slot : {present_state::kBadge, present_state::kNotice, present_state::kCursor}) {
-    DrawPicture(canvas, slot, ZoomedRect(fit, view));
+    DrawPicture(shown, slot, ZoomedRect(fit, view));
   }
   NotePresentation({front_.w, front_.h, out_w, out_h, fit});
 }

@@ -199,6 +199,15 @@ TEST_F(GpuScreen, PicturesAreCutOutAndStackedBadgeNoticeCursor) {
   EXPECT_TRUE(Shows({0, 0, 40, 40}, expected));
 }
 
+TEST_F(GpuScreen, WhatIsZoomedOutOfViewDoesNotShowOnTheBars) {
+  Start(20, 20, 120, 40);  // the frame is at 40 to 80
+  const Pixels badge(4 * 4, kGreen);
+  SetPresentBadge(badge.data(), 4, 4), SetPresentBadgePos(8, 0, true);
+  SetView({0, 0, 0.5f, 0.5f});
+  device().PresentFront();
+  EXPECT_TRUE(Shows({72, 0, 80, 16}, kGreen) && Shows({80, 0, 120, 40}, kBlack));
+}
+
 // Across all edges, and at scales at which its pixels end within those of the screen.
 TEST_F(GpuScreen, AtTheEdgeAPictureLooksAsItDoesElsewhere) {
   Start(64, 64, 90, 90);
