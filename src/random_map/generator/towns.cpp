@@ -113,10 +113,9 @@ Cell Generator::HeroCell(int32_t z, Cell gate, int32_t variant) const {
   throw Failure{"no room for the hero in zone " + std::to_string(z)};
 }
 
-// Whether ways lead from the gate to each of the zone's links and to the land that is to feed the
-// player, past the cell `hero` too.
+// Whether ways lead from the gate to each of the zone's links and to most of the land that is to
+// feed the player, past the cell `hero` too.
 bool Generator::OpensUp(int32_t z, Cell gate, Cell hero) const {
-  constexpr double kLeastLand = 0.9;
   const std::vector<uint8_t> reached = ReachAtHome(z, gate, hero);
   for (const Link& link : links_) {
     for (int side = 0; side < 2; ++side) {
@@ -125,7 +124,7 @@ bool Generator::OpensUp(int32_t z, Cell gate, Cell hero) const {
   }
   const Cells land = OpenCells(z);
   const auto near = std::ranges::count_if(land, [&](Cell cell) { return reached[cell] != 0; });
-  return static_cast<double>(near) >= kLeastLand * static_cast<double>(land.size());
+  return near * 2 >= std::ssize(land);
 }
 
 // Marks the cells that can be walked to from `start` without leaving the zone or entering `closed`.
