@@ -62,8 +62,7 @@ void MapScreens::Show(const Rect& dialog) {
 
   const int frame_w = frame.src_w > 0 ? frame.src_w : dialog.right;
   const int frame_h = frame.src_h > 0 ? frame.src_h : dialog.bottom;
-  const auto w = static_cast<int>(static_cast<float>(image.w) / density + 0.5f);
-  const auto h = static_cast<int>(static_cast<float>(image.h) / density + 0.5f);
+  const int w = InFrame(image.w, density), h = InFrame(image.h, density);
   int x = open_ ? (dialog.left + dialog.right - w) / 2 : dialog.left + kButtonsIndent;
   int y = open_ ? (dialog.top + dialog.bottom - h) / 2 : ButtonsTop(dialog, h, frame_h);
   x = std::clamp(x, 0, std::max(frame_w - w, 0));

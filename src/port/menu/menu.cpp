@@ -84,10 +84,6 @@ class Row {
   uint64_t version_ = 0;
 };
 
-int InFrame(int length, float density) {
-  return static_cast<int>(static_cast<float>(length) / density + 0.5f);
-}
-
 // The presentation's badge, which the random map screens use at other times. Both operations tell
 // whether the frame has to be presented again.
 class Badge {

@@ -41,4 +41,9 @@ inline float FittingDensity(int w, int h, float drawn = 1) {
   return std::max({drawn, needed(w, frame.src_w), needed(h, frame.src_h)});
 }
 
+// How many frame pixels so many of a picture's cover at that density.
+inline int InFrame(int length, float density) {
+  return static_cast<int>(static_cast<float>(length) / density + 0.5f);
+}
+
 }  // namespace qv
