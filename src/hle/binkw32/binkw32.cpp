@@ -41,11 +41,11 @@ std::vector<uint32_t> g_track_ids;
 // The movie that a call's first argument names, and the lock for the length of the call.
 class LockedMovie {
  public:
-  LockedMovie(const Ctx& c, const char* call) : handle_(Arg32(c, 0)) {
+  explicit LockedMovie(const Ctx& c) : handle_(Arg32(c, 0)) {
     if (const auto found = g_movies.find(handle_); found != g_movies.end()) {
       movie_ = found->second.get();
     } else {
-      WarnF("binkw32: %s: unknown BINK %08X\n", call, handle_);
+      WarnF("binkw32: %s: unknown BINK %08X\n", CalledFunction().c_str(), handle_);
     }
   }
 
@@ -115,7 +115,7 @@ float LinearVolume(uint32_t volume) {
 uint64_t hle_BinkSetVolume(Ctx& c) {
   const uint32_t track_id = Arg32(c, 1);
   const uint32_t volume = Arg32(c, 2);
-  const LockedMovie movie(c, "BinkSetVolume");
+  const LockedMovie movie(c);
   if (movie) movie->SetVolume(track_id, LinearVolume(volume));
   return 0;
 }
@@ -123,7 +123,7 @@ const Registrar r_BinkSetVolume(kDll, "_BinkSetVolume@12", 3, hle_BinkSetVolume)
 
 uint64_t hle_QV_BinkSetVolume8(Ctx& c) {
   const uint32_t volume = Arg32(c, 1);
-  const LockedMovie movie(c, "BinkSetVolume");
+  const LockedMovie movie(c);
   if (movie) movie->SetVolume(movie->header().first_track_id(), LinearVolume(volume));
   return 0;
 }
@@ -208,19 +208,19 @@ const Registrar r_BinkClose(kDll, "_BinkClose@4", 1, hle_BinkClose);
 // Playing
 
 uint64_t hle_BinkWait(Ctx& c) {
-  const LockedMovie movie(c, "BinkWait");
+  const LockedMovie movie(c);
   return movie && !movie->FrameIsDue();
 }
 const Registrar r_BinkWait(kDll, "_BinkWait@4", 1, hle_BinkWait);
 
 uint64_t hle_BinkDoFrame(Ctx& c) {
-  if (const LockedMovie movie{c, "BinkDoFrame"}) movie->DecodeFrame();
+  if (const LockedMovie movie{c}) movie->DecodeFrame();
   return 0;
 }
 const Registrar r_BinkDoFrame(kDll, "_BinkDoFrame@4", 1, hle_BinkDoFrame);
 
 uint64_t hle_BinkNextFrame(Ctx& c) {
-  const LockedMovie movie(c, "BinkNextFrame");
+  const LockedMovie movie(c);
   if (!movie) return 0;
   movie->NextFrame();
   SyncGuest(movie.handle(), *movie);
@@ -230,7 +230,7 @@ const Registrar r_BinkNextFrame(kDll, "_BinkNextFrame@4", 1, hle_BinkNextFrame);
 
 uint64_t hle_BinkPause(Ctx& c) {
   const bool pause = Arg32(c, 1) != 0;
-  const LockedMovie movie(c, "BinkPause");
+  const LockedMovie movie(c);
   if (!movie) return 0;
   movie->SetPaused(pause);
   return pause;
@@ -239,7 +239,7 @@ const Registrar r_BinkPause(kDll, "_BinkPause@8", 2, hle_BinkPause);
 
 uint64_t hle_BinkGoto(Ctx& c) {
   const uint32_t frame = Arg32(c, 1);
-  const LockedMovie movie(c, "BinkGoto");
+  const LockedMovie movie(c);
   if (!movie) return 0;
   if (!movie->Goto(frame)) {
     FatalF("binkw32: BinkGoto(%u): cannot rewind the movie", movie->frame_num());
@@ -284,7 +284,7 @@ void CopyFrame(const Movie& movie, const Destination& to, const FrameRect& from,
 
 uint64_t hle_BinkCopyToBuffer(Ctx& c) {
   const uint32_t flags = Arg32(c, 6);
-  const LockedMovie movie(c, "BinkCopyToBuffer");
+  const LockedMovie movie(c);
   if (!movie) return 0;
   const Header& header = movie->header();
   CopyFrame(*movie, Destination(c), {0, 0, header.width, header.height}, flags);
@@ -295,7 +295,7 @@ const Registrar r_BinkCopyToBuffer(kDll, "_BinkCopyToBuffer@28", 7, hle_BinkCopy
 uint64_t hle_BinkCopyToBufferRect(Ctx& c) {
   const FrameRect from{Arg32(c, 6), Arg32(c, 7), Arg32(c, 8), Arg32(c, 9)};
   const uint32_t flags = Arg32(c, 10);
-  const LockedMovie movie(c, "BinkCopyToBufferRect");
+  const LockedMovie movie(c);
   if (movie) CopyFrame(*movie, Destination(c), from, flags);
   return 0;
 }
@@ -318,7 +318,7 @@ const Registrar r_QV_BinkGetRects(kDll, "_BinkGetRects@8", 2, hle_QV_BinkGetRect
 uint64_t hle_BinkGetRealtime(Ctx& c) {
   const gaddr out = Arg32(c, 1);
   const uint32_t frames = Arg32(c, 2);
-  const LockedMovie movie(c, "BinkGetRealtime");
+  const LockedMovie movie(c);
   if (!movie || out == 0) return 0;
   const auto record = Rd<MovieRecord>(movie.handle());
   Wr(out, RealtimeRecord{movie->frame_num(), record.rate_numerator, record.rate_divisor, frames});

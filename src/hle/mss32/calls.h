@@ -1,16 +1,15 @@
 // What the handlers of the Miles interface share. Nearly all of them look like this one:
 //
-//   uint64_t hle_AIL_stop_sample(Ctx& c) {
-//     if (const LockedSample sample{c, __func__}) sample->Pause();
+//   uint64_t hle_AIL_start_sample(Ctx& c) {
+//     if (const LockedSample sample{c}) sample->Play();
 //     return 0;
 //   }
-//   const Export r_AIL_stop_sample("_AIL_stop_sample@4", hle_AIL_stop_sample);
+//   const Export r_AIL_start_sample("_AIL_start_sample@4", hle_AIL_start_sample);
 #pragma once
 
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <string_view>
 #include <type_traits>
 
 #include "audio/decoders.h"
@@ -27,31 +26,25 @@ struct Export : Registrar {
   Export(const char* name, Fn fn, int32_t priority = 0);
 };
 
-// The name of the Miles function, from its handler's.
-inline const char* CallName(const char* handler) {
-  return handler + std::string_view("hle_").size();
-}
-
 // Null, with a warning, when the handle is not of that kind.
-Sample* FindSample(uint32_t handle, bool is3d, const char* handler);
-Stream* FindStream(uint32_t handle, const char* handler);
+Sample* FindSample(uint32_t handle, bool is3d);
+Stream* FindStream(uint32_t handle);
 
 // The sound that a call's first argument names, and the audio lock for the length of a scope.
 template <class T, bool kIs3d = false>
 class LockedSound {
  public:
-  LockedSound(const Ctx& c, const char* handler) : handle_(Arg32(c, 0)) {
+  explicit LockedSound(const Ctx& c) : handle_(Arg32(c, 0)) {
     if constexpr (std::is_same_v<T, Sample>) {
-      sound_ = FindSample(handle_, kIs3d, handler);
+      sound_ = FindSample(handle_, kIs3d);
     } else {
-      sound_ = FindStream(handle_, handler);
+      sound_ = FindStream(handle_);
     }
   }
 
   explicit operator bool() const { return sound_ != nullptr; }
   T* operator->() const { return sound_; }
   T& operator*() const { return *sound_; }
-  T* get() const { return sound_; }
 
   // Destroys it and frees its handle.
   void Release() const {
@@ -76,15 +69,12 @@ uint32_t StatusIn(const Sounds& sounds, uint32_t handle) {
   return static_cast<uint32_t>(found == sounds.end() ? Status::kFree : StatusOf(found->second.v));
 }
 
-// Answers a question for volume and pan, also about a sound that is not there.
-void PutVolumePan(const Sound* sound, gaddr volume_out, gaddr pan_out);
-
 // These may run the guest's exception handlers, so they come before the lock.
 std::optional<std::span<const uint8_t>> ReadableBytes(Ctx& c, gaddr address, uint32_t size);
 std::optional<audio::WavInfo> WavInfoOf(Ctx& c, gaddr image);
 
 // Gives a sample a copy of a WAVE file in guest memory. False, with a warning, when there is no
 // such sample or the file cannot be played. It takes the lock itself.
-bool SetFile(Ctx& c, uint32_t handle, gaddr image, bool is3d, const char* handler);
+bool SetFile(Ctx& c, uint32_t handle, gaddr image, bool is3d);
 
 }  // namespace recomp::hle::miles

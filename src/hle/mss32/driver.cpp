@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/ascii.h"
+#include "hle/answer.h"
 #include "hle/kernel32/paths.h"
 #include "hle/mss32/calls.h"
 #include "hle/mss32/service.h"
@@ -135,16 +136,9 @@ uint64_t hle_AIL_set_digital_master_volume(Ctx& c) {
 const Export r_AIL_set_digital_master_volume("_AIL_set_digital_master_volume@8",
                                              hle_AIL_set_digital_master_volume);
 
-uint64_t hle_AIL_set_DirectSound_HWND(Ctx&) {
-  return 0;
-}
-const Export r_AIL_set_DirectSound_HWND("_AIL_set_DirectSound_HWND@8",
-                                        hle_AIL_set_DirectSound_HWND);
+const Export r_AIL_set_DirectSound_HWND("_AIL_set_DirectSound_HWND@8", Answer<0>);
 
-uint64_t hle_AIL_digital_CPU_percent(Ctx&) {
-  return 0;
-}
-const Export r_AIL_digital_CPU_percent("_AIL_digital_CPU_percent@4", hle_AIL_digital_CPU_percent);
+const Export r_AIL_digital_CPU_percent("_AIL_digital_CPU_percent@4", Answer<0>);
 
 // Its reverb
 

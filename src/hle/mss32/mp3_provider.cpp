@@ -13,6 +13,7 @@
 #include "base/ascii.h"
 #include "base/format.h"
 #include "base/scope_exit.h"
+#include "hle/answer.h"
 #include "hle/mss32/calls.h"
 #include "runtime/memory/guest_block.h"
 #include "runtime/process/log.h"
@@ -185,18 +186,11 @@ uint64_t hle_QV_ASI_stream_close(Ctx& c) {
 const Registrar r_QV_ASI_stream_close(kDll, "ASI::ASI_stream_close", 1, hle_QV_ASI_stream_close,
                                       false, kPortPriority);
 
-uint64_t hle_QV_ASI_stream_set_preference(Ctx&) {
-  return 0;
-}
-const Registrar r_QV_ASI_stream_set_preference(kDll, "ASI::ASI_stream_set_preference", 3,
-                                               hle_QV_ASI_stream_set_preference, false,
-                                               kPortPriority);
+const Registrar r_QV_ASI_stream_set_preference(kDll, "ASI::ASI_stream_set_preference", 3, Answer<0>,
+                                               false, kPortPriority);
 
-uint64_t hle_QV_ASI_stream_attribute(Ctx&) {
-  return 0;
-}
-const Registrar r_QV_ASI_stream_attribute(kDll, "ASI::ASI_stream_attribute", 2,
-                                          hle_QV_ASI_stream_attribute, false, kPortPriority);
+const Registrar r_QV_ASI_stream_attribute(kDll, "ASI::ASI_stream_attribute", 2, Answer<0>, false,
+                                          kPortPriority);
 
 uint64_t hle_QV_ASI_error(Ctx&) {
   static const uint32_t empty_text = GuestBlock(kErrorTextSize);

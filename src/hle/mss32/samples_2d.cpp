@@ -23,15 +23,8 @@ uint64_t hle_AIL_allocate_sample_handle(Ctx& c) {
 const Export r_AIL_allocate_sample_handle("_AIL_allocate_sample_handle@4",
                                           hle_AIL_allocate_sample_handle);
 
-uint64_t hle_AIL_release_sample_handle(Ctx& c) {
-  LockedSample(c, __func__).Release();
-  return 0;
-}
-const Export r_AIL_release_sample_handle("_AIL_release_sample_handle@4",
-                                         hle_AIL_release_sample_handle);
-
 uint64_t hle_AIL_init_sample(Ctx& c) {
-  if (const LockedSample sample{c, __func__}) sample->ResetSample();
+  if (const LockedSample sample{c}) sample->ResetSample();
   return 0;
 }
 const Export r_AIL_init_sample("_AIL_init_sample@4", hle_AIL_init_sample);
@@ -41,7 +34,7 @@ const Export r_AIL_init_sample("_AIL_init_sample@4", hle_AIL_init_sample);
 uint64_t hle_AIL_set_sample_file(Ctx& c) {
   const uint32_t handle = Arg32(c, 0);
   const gaddr image = Arg32(c, 1);
-  return SetFile(c, handle, image, /*is3d=*/false, __func__);
+  return SetFile(c, handle, image, /*is3d=*/false);
 }
 const Export r_AIL_set_sample_file("_AIL_set_sample_file@12", hle_AIL_set_sample_file);
 
@@ -51,7 +44,7 @@ uint64_t hle_AIL_set_sample_address(Ctx& c) {
   const auto data = ReadableBytes(c, start, length);
   if (!data) {
     WarnF("mss32: AIL_set_sample_address: unreadable data %08X+%u\n", start, length);
-  } else if (const LockedSample sample{c, __func__}) {
+  } else if (const LockedSample sample{c}) {
     sample->SetRawData(*data);
   }
   return 0;
@@ -61,7 +54,7 @@ const Export r_AIL_set_sample_address("_AIL_set_sample_address@12", hle_AIL_set_
 uint64_t hle_AIL_set_sample_type(Ctx& c) {
   const SampleFormat format{Arg32(c, 1)};
   const uint32_t flags = Arg32(c, 2);
-  const LockedSample sample(c, __func__);
+  const LockedSample sample(c);
   if (!sample) return 0;
   audio::RawFormat& raw = sample->ChangeRawFormat();
   raw.channels = format.channels();
@@ -75,7 +68,7 @@ const Export r_AIL_set_sample_type("_AIL_set_sample_type@12", hle_AIL_set_sample
 
 uint64_t hle_AIL_set_sample_adpcm_block_size(Ctx& c) {
   const uint32_t size = Arg32(c, 1);
-  if (const LockedSample sample{c, __func__}) sample->ChangeRawFormat().block_size = size;
+  if (const LockedSample sample{c}) sample->ChangeRawFormat().block_size = size;
   return 0;
 }
 const Export r_AIL_set_sample_adpcm_block_size("_AIL_set_sample_adpcm_block_size@8",
@@ -87,7 +80,7 @@ uint64_t hle_AIL_load_sample_buffer(Ctx& c) {
   const uint32_t length = Arg32(c, 3);
   const auto data = ReadableBytes(c, start, length);
   if (!data) return 0;
-  const LockedSample sample(c, __func__);
+  const LockedSample sample(c);
   std::string error;
   if (sample && !sample->LoadBuffer(number, *data, &error)) {
     WarnF("mss32: AIL_load_sample_buffer: %s\n", error.c_str());
@@ -97,7 +90,7 @@ uint64_t hle_AIL_load_sample_buffer(Ctx& c) {
 const Export r_AIL_load_sample_buffer("_AIL_load_sample_buffer@16", hle_AIL_load_sample_buffer);
 
 uint64_t hle_AIL_sample_buffer_ready(Ctx& c) {
-  const LockedSample sample(c, __func__);
+  const LockedSample sample(c);
   return sample ? sample->ReadyBuffer() : kNoBufferFree;
 }
 const Export r_AIL_sample_buffer_ready("_AIL_sample_buffer_ready@4", hle_AIL_sample_buffer_ready);
@@ -105,28 +98,10 @@ const Export r_AIL_sample_buffer_ready("_AIL_sample_buffer_ready@4", hle_AIL_sam
 // Playing
 
 uint64_t hle_AIL_start_sample(Ctx& c) {
-  if (const LockedSample sample{c, __func__}) sample->Play();
+  if (const LockedSample sample{c}) sample->Play();
   return 0;
 }
 const Export r_AIL_start_sample("_AIL_start_sample@4", hle_AIL_start_sample);
-
-uint64_t hle_AIL_stop_sample(Ctx& c) {
-  if (const LockedSample sample{c, __func__}) sample->Pause();
-  return 0;
-}
-const Export r_AIL_stop_sample("_AIL_stop_sample@4", hle_AIL_stop_sample);
-
-uint64_t hle_AIL_resume_sample(Ctx& c) {
-  if (const LockedSample sample{c, __func__}) sample->Resume();
-  return 0;
-}
-const Export r_AIL_resume_sample("_AIL_resume_sample@4", hle_AIL_resume_sample);
-
-uint64_t hle_AIL_end_sample(Ctx& c) {
-  if (const LockedSample sample{c, __func__}) sample->End();
-  return 0;
-}
-const Export r_AIL_end_sample("_AIL_end_sample@4", hle_AIL_end_sample);
 
 uint64_t hle_AIL_sample_status(Ctx& c) {
   const uint32_t handle = Arg32(c, 0);
@@ -135,90 +110,13 @@ uint64_t hle_AIL_sample_status(Ctx& c) {
 const Export r_AIL_sample_status("_AIL_sample_status@4", hle_AIL_sample_status);
 const Export r_AIL_3D_sample_status("_AIL_3D_sample_status@4", hle_AIL_sample_status);
 
-uint64_t hle_AIL_register_EOS_callback(Ctx& c) {
-  const uint32_t callback = Arg32(c, 1);
-  const LockedSample sample(c, __func__);
-  return sample ? std::exchange(sample->callback, callback) : 0;
-}
-const Export r_AIL_register_EOS_callback("_AIL_register_EOS_callback@8",
-                                         hle_AIL_register_EOS_callback);
-
 // Levels
-
-uint64_t hle_AIL_set_sample_volume(Ctx& c) {
-  const int32_t volume = ArgInt(c, 1);
-  if (const LockedSample sample{c, __func__}) sample->SetVolumePan(LevelOf(volume), sample->pan);
-  return 0;
-}
-const Export r_AIL_set_sample_volume("_AIL_set_sample_volume@8", hle_AIL_set_sample_volume);
-
-uint64_t hle_AIL_set_sample_volume_pan(Ctx& c) {
-  const float volume = ArgFloat(c, 1);
-  const float pan = ArgFloat(c, 2);
-  if (const LockedSample sample{c, __func__}) sample->SetVolumePan(volume, pan);
-  return 0;
-}
-const Export r_AIL_set_sample_volume_pan("_AIL_set_sample_volume_pan@12",
-                                         hle_AIL_set_sample_volume_pan);
-
-uint64_t hle_AIL_sample_volume_pan(Ctx& c) {
-  const gaddr volume_out = Arg32(c, 1);
-  const gaddr pan_out = Arg32(c, 2);
-  PutVolumePan(LockedSample(c, __func__).get(), volume_out, pan_out);
-  return 0;
-}
-const Export r_AIL_sample_volume_pan("_AIL_sample_volume_pan@12", hle_AIL_sample_volume_pan);
-
-uint64_t hle_AIL_set_sample_reverb_levels(Ctx& c) {
-  const float dry = ArgFloat(c, 1);
-  const float wet = ArgFloat(c, 2);
-  if (const LockedSample sample{c, __func__}) sample->SetReverbLevels(dry, wet);
-  return 0;
-}
-const Export r_AIL_set_sample_reverb_levels("_AIL_set_sample_reverb_levels@12",
-                                            hle_AIL_set_sample_reverb_levels);
 
 // Rate, loops and position
 
-uint64_t hle_AIL_set_sample_playback_rate(Ctx& c) {
-  const int32_t rate = ArgInt(c, 1);
-  if (const LockedSample sample{c, __func__}) sample->SetRate(rate);
-  return 0;
-}
-const Export r_AIL_set_sample_playback_rate("_AIL_set_sample_playback_rate@8",
-                                            hle_AIL_set_sample_playback_rate);
-
-uint64_t hle_AIL_sample_playback_rate(Ctx& c) {
-  const LockedSample sample(c, __func__);
-  return sample ? RateOf(sample->v) : 0;
-}
-const Export r_AIL_sample_playback_rate("_AIL_sample_playback_rate@4",
-                                        hle_AIL_sample_playback_rate);
-
-uint64_t hle_AIL_set_sample_loop_count(Ctx& c) {
-  const int32_t count = ArgInt(c, 1);
-  if (const LockedSample sample{c, __func__}) sample->SetLoopCount(count);
-  return 0;
-}
-const Export r_AIL_set_sample_loop_count("_AIL_set_sample_loop_count@8",
-                                         hle_AIL_set_sample_loop_count);
-
-uint64_t hle_AIL_set_sample_position(Ctx& c) {
-  const uint32_t offset = Arg32(c, 1);
-  if (const LockedSample sample{c, __func__}) sample->SetBytePosition(offset);
-  return 0;
-}
-const Export r_AIL_set_sample_position("_AIL_set_sample_position@8", hle_AIL_set_sample_position);
-
-uint64_t hle_AIL_sample_position(Ctx& c) {
-  const LockedSample sample(c, __func__);
-  return sample ? sample->PositionOf() : 0;
-}
-const Export r_AIL_sample_position("_AIL_sample_position@4", hle_AIL_sample_position);
-
 uint64_t hle_AIL_set_sample_ms_position(Ctx& c) {
   const int32_t ms = ArgInt(c, 1);
-  if (const LockedSample sample{c, __func__}) sample->SetMsPosition(ms);
+  if (const LockedSample sample{c}) sample->SetMsPosition(ms);
   return 0;
 }
 const Export r_AIL_set_sample_ms_position("_AIL_set_sample_ms_position@8",
@@ -227,7 +125,7 @@ const Export r_AIL_set_sample_ms_position("_AIL_set_sample_ms_position@8",
 uint64_t hle_AIL_sample_ms_position(Ctx& c) {
   const gaddr total_out = Arg32(c, 1);
   const gaddr current_out = Arg32(c, 2);
-  const LockedSample sample(c, __func__);
+  const LockedSample sample(c);
   PutIfAsked(total_out, sample ? sample->MsLength() : 0);
   PutIfAsked(current_out, sample ? sample->MsPosition() : 0);
   return 0;

@@ -28,13 +28,6 @@ uint64_t hle_AIL_allocate_3D_sample_handle(Ctx& c) {
 const Export r_AIL_allocate_3D_sample_handle("_AIL_allocate_3D_sample_handle@4",
                                              hle_AIL_allocate_3D_sample_handle);
 
-uint64_t hle_AIL_release_3D_sample_handle(Ctx& c) {
-  Locked3DSample(c, __func__).Release();
-  return 0;
-}
-const Export r_AIL_release_3D_sample_handle("_AIL_release_3D_sample_handle@4",
-                                            hle_AIL_release_3D_sample_handle);
-
 // Data
 
 bool Fast2DRefuses(const Sample& sample, uint32_t format, int32_t channels) {
@@ -55,13 +48,13 @@ uint64_t hle_AIL_set_3D_sample_file(Ctx& c) {
   const uint32_t handle = Arg32(c, 0);
   const gaddr image = Arg32(c, 1);
   const auto wav = WavInfoOf(c, image);
-  if (const Locked3DSample sample{c, __func__}) {
+  if (const Locked3DSample sample{c}) {
     if (wav && Fast2DRefuses(*sample, wav->format, wav->channels)) return 0;
     ResetForData(*sample);
   } else {
     return 0;
   }
-  return SetFile(c, handle, image, /*is3d=*/true, __func__);
+  return SetFile(c, handle, image, /*is3d=*/true);
 }
 const Export r_AIL_set_3D_sample_file("_AIL_set_3D_sample_file@8", hle_AIL_set_3D_sample_file);
 
@@ -69,7 +62,7 @@ uint64_t hle_AIL_set_3D_sample_info(Ctx& c) {
   const auto info = Rd<SoundInfo>(Arg32(c, 1));
   const auto data = ReadableBytes(c, info.data, info.length);
   if (!data) return 0;
-  const Locked3DSample sample(c, __func__);
+  const Locked3DSample sample(c);
   if (!sample || Fast2DRefuses(*sample, info.format, info.channels)) return 0;
   ResetForData(*sample);
   if (!info.decodable()) {
@@ -84,7 +77,7 @@ uint64_t hle_AIL_set_3D_sample_info(Ctx& c) {
 const Export r_AIL_set_3D_sample_info("_AIL_set_3D_sample_info@8", hle_AIL_set_3D_sample_info);
 
 uint64_t hle_AIL_3D_sample_length(Ctx& c) {
-  const Locked3DSample sample(c, __func__);
+  const Locked3DSample sample(c);
   return sample ? sample->ByteLength() : 0;
 }
 const Export r_AIL_3D_sample_length("_AIL_3D_sample_length@4", hle_AIL_3D_sample_length);
@@ -92,78 +85,15 @@ const Export r_AIL_3D_sample_length("_AIL_3D_sample_length@4", hle_AIL_3D_sample
 // Playing
 
 uint64_t hle_AIL_start_3D_sample(Ctx& c) {
-  if (const Locked3DSample sample{c, __func__}) sample->PlayFromStart();
+  if (const Locked3DSample sample{c}) sample->PlayFromStart();
   return 0;
 }
 const Export r_AIL_start_3D_sample("_AIL_start_3D_sample@4", hle_AIL_start_3D_sample);
 
-uint64_t hle_AIL_stop_3D_sample(Ctx& c) {
-  if (const Locked3DSample sample{c, __func__}) sample->Pause();
-  return 0;
-}
-const Export r_AIL_stop_3D_sample("_AIL_stop_3D_sample@4", hle_AIL_stop_3D_sample);
-
-uint64_t hle_AIL_resume_3D_sample(Ctx& c) {
-  if (const Locked3DSample sample{c, __func__}) sample->Resume();
-  return 0;
-}
-const Export r_AIL_resume_3D_sample("_AIL_resume_3D_sample@4", hle_AIL_resume_3D_sample);
-
-uint64_t hle_AIL_end_3D_sample(Ctx& c) {
-  if (const Locked3DSample sample{c, __func__}) sample->End();
-  return 0;
-}
-const Export r_AIL_end_3D_sample("_AIL_end_3D_sample@4", hle_AIL_end_3D_sample);
-
-uint64_t hle_AIL_register_3D_EOS_callback(Ctx& c) {
-  const uint32_t callback = Arg32(c, 1);
-  const Locked3DSample sample(c, __func__);
-  return sample ? std::exchange(sample->callback, callback) : 0;
-}
-const Export r_AIL_register_3D_EOS_callback("_AIL_register_3D_EOS_callback@8",
-                                            hle_AIL_register_3D_EOS_callback);
-
-uint64_t hle_AIL_set_3D_sample_playback_rate(Ctx& c) {
-  const int32_t rate = ArgInt(c, 1);
-  if (const Locked3DSample sample{c, __func__}) sample->SetRate(rate);
-  return 0;
-}
-const Export r_AIL_set_3D_sample_playback_rate("_AIL_set_3D_sample_playback_rate@8",
-                                               hle_AIL_set_3D_sample_playback_rate);
-
-uint64_t hle_AIL_3D_sample_playback_rate(Ctx& c) {
-  const Locked3DSample sample(c, __func__);
-  return sample ? RateOf(sample->v) : 0;
-}
-const Export r_AIL_3D_sample_playback_rate("_AIL_3D_sample_playback_rate@4",
-                                           hle_AIL_3D_sample_playback_rate);
-
-uint64_t hle_AIL_set_3D_sample_loop_count(Ctx& c) {
-  const int32_t count = ArgInt(c, 1);
-  if (const Locked3DSample sample{c, __func__}) sample->SetLoopCount(count);
-  return 0;
-}
-const Export r_AIL_set_3D_sample_loop_count("_AIL_set_3D_sample_loop_count@8",
-                                            hle_AIL_set_3D_sample_loop_count);
-
-uint64_t hle_AIL_set_3D_sample_offset(Ctx& c) {
-  const uint32_t offset = Arg32(c, 1);
-  if (const Locked3DSample sample{c, __func__}) sample->SetBytePosition(offset);
-  return 0;
-}
-const Export r_AIL_set_3D_sample_offset("_AIL_set_3D_sample_offset@8",
-                                        hle_AIL_set_3D_sample_offset);
-
-uint64_t hle_AIL_3D_sample_offset(Ctx& c) {
-  const Locked3DSample sample(c, __func__);
-  return sample ? sample->PositionOf() : 0;
-}
-const Export r_AIL_3D_sample_offset("_AIL_3D_sample_offset@4", hle_AIL_3D_sample_offset);
-
 // Levels. The two volume calls kept their names when the library went over to floats.
 
 uint64_t hle_AIL_set_3D_sample_volume(Ctx& c) {
-  const Locked3DSample sample(c, __func__);
+  const Locked3DSample sample(c);
   if (!sample) return 0;
   const float volume = S().float_api ? ArgFloat(c, 1) : LevelOf(ArgInt(c, 1));
   sample->SetVolumePan(volume, sample->pan);
@@ -173,7 +103,7 @@ const Export r_AIL_set_3D_sample_volume("_AIL_set_3D_sample_volume@8",
                                         hle_AIL_set_3D_sample_volume);
 
 uint64_t hle_AIL_3D_sample_volume(Ctx& c) {
-  const Locked3DSample sample(c, __func__);
+  const Locked3DSample sample(c);
   const float volume = sample ? sample->vol : 0;
   if (!S().float_api) return VolumeOf(volume);
   x87::LoadF32(c.fpu, std::bit_cast<uint32_t>(volume));
@@ -183,7 +113,7 @@ const Export r_AIL_3D_sample_volume("_AIL_3D_sample_volume@4", hle_AIL_3D_sample
 
 uint64_t hle_AIL_set_3D_sample_effects_level(Ctx& c) {
   const float level = ArgFloat(c, 1);
-  const Locked3DSample sample(c, __func__);
+  const Locked3DSample sample(c);
   if (!sample) return 0;
   sample->eax.reverb_mix = level < 0 ? kAutomaticReverbMix : std::min(level, 1.0f);
   sample->wet = std::abs(level);
@@ -211,7 +141,7 @@ uint64_t hle_AIL_set_3D_sample_preference(Ctx& c) {
   const gaddr value = Arg32(c, 2);
   const uint32_t size = name == kAllParameters ? kAllParametersSize : kParameterSize;
   if (value == 0 || !EnsureReadable(c, value, size)) return kRefused;
-  const Locked3DSample sample(c, __func__);
+  const Locked3DSample sample(c);
   if (!sample || !SampleAttribute(*sample, name, value)) {
     if (g_trace) TraceF("  AIL_set_3D_sample_preference(%s): not provided\n", name.c_str());
     return kRefused;
@@ -227,7 +157,7 @@ const Export r_AIL_set_3D_sample_preference("_AIL_set_3D_sample_preference@12",
 uint64_t hle_AIL_set_3D_sample_distances(Ctx& c) {
   const float max_distance = ArgFloat(c, 1);
   const float min_distance = ArgFloat(c, 2);
-  const Locked3DSample sample(c, __func__);
+  const Locked3DSample sample(c);
   if (!sample) return 0;
   sample->v.min_dist = std::min(min_distance, max_distance);
   sample->v.max_dist = std::max(min_distance, max_distance);
@@ -245,7 +175,7 @@ uint64_t hle_AIL_set_3D_position(Ctx& c) {
     s->lpos = position;
     audio::GetMixer().SetListener(s->lpos, s->lface, s->lup);
     s->ApplyEaxAll();
-  } else if (Sample* sample = FindSample(object, true, __func__)) {
+  } else if (Sample* sample = FindSample(object, true)) {
     sample->v.pos = position;
     sample->ApplyEax();
   }
@@ -259,7 +189,7 @@ uint64_t hle_AIL_3D_position(Ctx& c) {
   audio::Vec3 position{};
   if (s->IsListener(object)) {
     position = s->lpos;
-  } else if (const Sample* sample = FindSample(object, true, __func__)) {
+  } else if (const Sample* sample = FindSample(object, true)) {
     position = sample->v.pos;
   }
   PutIfAsked(Arg32(c, 1), position.x);

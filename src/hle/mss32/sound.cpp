@@ -36,7 +36,7 @@ void Sound::Start(int64_t frame) {
   v.Seek(frame);
   v.passes = 0;
   v.eos = false;
-  v.gains_valid_ = false;
+  v.reached_.reset();
   v.state = Voice::State::Playing;
   seq = S().NextSeq();
   GetMixer().Add(&v);

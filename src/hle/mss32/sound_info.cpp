@@ -41,9 +41,9 @@ uint64_t ConvertedFrames(uint64_t frames, uint32_t from_rate, uint32_t to_rate) 
 }
 
 // The real library mixes several sources.
-std::optional<SoundInfo> OneSource(uint32_t count, gaddr sources, const char* handler) {
+std::optional<SoundInfo> OneSource(uint32_t count, gaddr sources) {
   if (count != 1) {
-    WarnF("mss32: %s with %u sources: only one is supported\n", CallName(handler), count);
+    WarnF("mss32: %s with %u sources: only one is supported\n", CalledFunction().c_str(), count);
   }
   if (count == 0) return std::nullopt;
   const auto info = Rd<SoundInfo>(sources);
@@ -113,7 +113,7 @@ uint64_t hle_AIL_size_processed_digital_audio(Ctx& c) {
   const SampleFormat format{Arg32(c, 1)};
   const uint32_t count = Arg32(c, 2);
   const gaddr sources = Arg32(c, 3);
-  const auto info = OneSource(count, sources, __func__);
+  const auto info = OneSource(count, sources);
   if (!info) return 0;
   const uint64_t frames = ConvertedFrames(SourceFrames(*info), info->rate, rate);
   return static_cast<uint32_t>(frames * format.bytes_per_frame());
@@ -129,7 +129,7 @@ uint64_t hle_AIL_process_digital_audio(Ctx& c) {
   const uint32_t count = Arg32(c, 4);
   const gaddr sources = Arg32(c, 5);
 
-  const auto info = OneSource(count, sources, __func__);
+  const auto info = OneSource(count, sources);
   const auto data = info ? ReadableBytes(c, info->data, info->length) : std::nullopt;
   std::string error = "source not handled";
   std::vector<float> input;

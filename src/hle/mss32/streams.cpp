@@ -85,23 +85,17 @@ uint64_t hle_AIL_open_stream(Ctx& c) {
 }
 const Export r_AIL_open_stream("_AIL_open_stream@12", hle_AIL_open_stream);
 
-uint64_t hle_AIL_close_stream(Ctx& c) {
-  LockedStream(c, __func__).Release();
-  return 0;
-}
-const Export r_AIL_close_stream("_AIL_close_stream@4", hle_AIL_close_stream);
-
 // Playing
 
 uint64_t hle_AIL_start_stream(Ctx& c) {
-  if (const LockedStream stream{c, __func__}) stream->Start(0);
+  if (const LockedStream stream{c}) stream->Start(0);
   return 0;
 }
 const Export r_AIL_start_stream("_AIL_start_stream@4", hle_AIL_start_stream);
 
 uint64_t hle_AIL_pause_stream(Ctx& c) {
   const bool pause = Arg32(c, 1) != 0;
-  if (const LockedStream stream{c, __func__}) pause ? stream->Pause() : stream->Continue();
+  if (const LockedStream stream{c}) pause ? stream->Pause() : stream->Continue();
   return 0;
 }
 const Export r_AIL_pause_stream("_AIL_pause_stream@8", hle_AIL_pause_stream);
@@ -112,83 +106,19 @@ uint64_t hle_AIL_stream_status(Ctx& c) {
 }
 const Export r_AIL_stream_status("_AIL_stream_status@4", hle_AIL_stream_status);
 
-uint64_t hle_AIL_register_stream_callback(Ctx& c) {
-  const uint32_t callback = Arg32(c, 1);
-  const LockedStream stream(c, __func__);
-  return stream ? std::exchange(stream->callback, callback) : 0;
-}
-const Export r_AIL_register_stream_callback("_AIL_register_stream_callback@8",
-                                            hle_AIL_register_stream_callback);
-
 // Levels
 
-uint64_t hle_AIL_set_stream_volume(Ctx& c) {
-  const int32_t volume = ArgInt(c, 1);
-  if (const LockedStream stream{c, __func__}) stream->SetVolumePan(LevelOf(volume), stream->pan);
-  return 0;
-}
-const Export r_AIL_set_stream_volume("_AIL_set_stream_volume@8", hle_AIL_set_stream_volume);
-
 uint64_t hle_AIL_stream_volume(Ctx& c) {
-  const LockedStream stream(c, __func__);
+  const LockedStream stream(c);
   return stream ? VolumeOf(stream->vol) : 0;
 }
 const Export r_AIL_stream_volume("_AIL_stream_volume@4", hle_AIL_stream_volume);
 
-uint64_t hle_AIL_set_stream_volume_pan(Ctx& c) {
-  const float volume = ArgFloat(c, 1);
-  const float pan = ArgFloat(c, 2);
-  if (const LockedStream stream{c, __func__}) stream->SetVolumePan(volume, pan);
-  return 0;
-}
-const Export r_AIL_set_stream_volume_pan("_AIL_set_stream_volume_pan@12",
-                                         hle_AIL_set_stream_volume_pan);
-
-uint64_t hle_AIL_stream_volume_pan(Ctx& c) {
-  const gaddr volume_out = Arg32(c, 1);
-  const gaddr pan_out = Arg32(c, 2);
-  PutVolumePan(LockedStream(c, __func__).get(), volume_out, pan_out);
-  return 0;
-}
-const Export r_AIL_stream_volume_pan("_AIL_stream_volume_pan@12", hle_AIL_stream_volume_pan);
-
-uint64_t hle_AIL_set_stream_reverb_levels(Ctx& c) {
-  const float dry = ArgFloat(c, 1);
-  const float wet = ArgFloat(c, 2);
-  if (const LockedStream stream{c, __func__}) stream->SetReverbLevels(dry, wet);
-  return 0;
-}
-const Export r_AIL_set_stream_reverb_levels("_AIL_set_stream_reverb_levels@12",
-                                            hle_AIL_set_stream_reverb_levels);
-
 // Rate, loops and position
-
-uint64_t hle_AIL_set_stream_playback_rate(Ctx& c) {
-  const int32_t rate = ArgInt(c, 1);
-  if (const LockedStream stream{c, __func__}) stream->SetRate(rate);
-  return 0;
-}
-const Export r_AIL_set_stream_playback_rate("_AIL_set_stream_playback_rate@8",
-                                            hle_AIL_set_stream_playback_rate);
-
-uint64_t hle_AIL_stream_playback_rate(Ctx& c) {
-  const LockedStream stream(c, __func__);
-  return stream ? RateOf(stream->v) : 0;
-}
-const Export r_AIL_stream_playback_rate("_AIL_stream_playback_rate@4",
-                                        hle_AIL_stream_playback_rate);
-
-uint64_t hle_AIL_set_stream_loop_count(Ctx& c) {
-  const int32_t count = ArgInt(c, 1);
-  if (const LockedStream stream{c, __func__}) stream->SetLoopCount(count);
-  return 0;
-}
-const Export r_AIL_set_stream_loop_count("_AIL_set_stream_loop_count@8",
-                                         hle_AIL_set_stream_loop_count);
 
 uint64_t hle_AIL_set_stream_ms_position(Ctx& c) {
   const int32_t ms = ArgInt(c, 1);
-  const LockedStream stream(c, __func__);
+  const LockedStream stream(c);
   if (!stream) return 0;
   const int64_t frame = stream->FrameAt(ms);
   const bool seeks = stream->v.src->Seek(frame);
@@ -202,7 +132,7 @@ const Export r_AIL_set_stream_ms_position("_AIL_set_stream_ms_position@8",
 uint64_t hle_AIL_stream_ms_position(Ctx& c) {
   const gaddr total_out = Arg32(c, 1);
   const gaddr current_out = Arg32(c, 2);
-  const LockedStream stream(c, __func__);
+  const LockedStream stream(c);
   PutIfAsked(total_out, stream ? stream->MsAt(std::max<int64_t>(stream->v.src->Length(), 0)) : 0);
   PutIfAsked(current_out, stream ? stream->MsAt(stream->v.Position()) : 0);
   return 0;

@@ -49,6 +49,8 @@ std::array<std::atomic<const Slot*>, kMaxSlots> g_slot_table;  // read without t
 
 std::recursive_mutex g_graphics_mu;
 
+constinit thread_local const Slot* t_called = nullptr;
+
 gaddr AddSlot(const std::string& dll, const std::string& name) {
   const std::lock_guard lock(g_slots_mu);
   const auto [entry, added] = g_slot_index.try_emplace({dll, name}, g_slots.size());
@@ -93,6 +95,7 @@ void TraceCall(const Ctx& ctx, const Slot& slot, gaddr return_address) {
 
 uint64_t RunHandler(Ctx& ctx, const Slot& slot) {
   const DepthScope deeper(t_hle_depth + 1);
+  const ScopedValue called(t_called, &slot);
   DoChores();
   if (!slot.graphics) return slot.def->fn(ctx);
   const std::lock_guard lock(g_graphics_mu);
@@ -164,6 +167,13 @@ void CallThunk(Ctx& ctx, gaddr thunk) {
 
 gaddr ReturnAddress(const Ctx& ctx) {
   return g_proc->x64 ? Rd64(ctx.rsp) : Rd32(ctx.esp);
+}
+
+std::string CalledFunction() {
+  // C functions are imported with a decoration: "_Name@8".
+  const std::string& name = t_called->name;
+  if (!name.starts_with('_')) return name;
+  return name.substr(1, name.find('@') - 1);
 }
 
 uint64_t Arg(const Ctx& ctx, int32_t i) {

@@ -77,6 +77,10 @@ inline uint32_t Arg32(const Ctx& ctx, int32_t i) {
 // Where the guest goes on after the call being handled.
 gaddr ReturnAddress(const Ctx& ctx);
 
+// The function that the call being handled names, for messages: "lstrlenA", "IThing::GetPart".
+// One handler may stand for several.
+std::string CalledFunction();
+
 // A handle as the result register holds it: 0xFFFFFFFF is all ones in a 64-bit guest too.
 uint64_t HandleRet(uint32_t handle);
 
