@@ -23,13 +23,8 @@ class Ramp {
   float value_, step_;
 };
 
-// A low-pass and the level behind it.
-struct Path {
-  float level = 0;
-  Poles poles{};
-
-  friend bool operator==(const Path&, const Path&) = default;
-};
+using Path = Voice::Path;
+using Levels = Voice::Levels;
 constexpr Path kUnfiltered{.level = 1};
 
 // Hands each filtered frame to `take`, with its index.
@@ -52,55 +47,32 @@ void Filter(std::span<const Stereo> sound, int frames, const Path& from, const P
   for (auto& side : memory) std::ranges::for_each(side, Settle);
 }
 
-// Where the ramps of this chunk end. The default is silence.
-struct Targets {
-  Mixer::Gains gains;
-  Path direct;
-  Voice::PerBus<Path> sends{};
-  float send_volume = 0;
-
-  bool IsFinite() const {
-    float sum = gains.left + gains.right + direct.level + send_volume;
-    for (const Path& send : sends) sum += send.level;
-    return std::isfinite(sum);
-  }
-};
-
-void Reach(Voice& v, const Targets& targets) {
-  v.cur_l_ = targets.gains.left;
-  v.cur_r_ = targets.gains.right;
-  v.cur_dlf_ = targets.direct.level;
-  v.cur_da_ = targets.direct.poles;
-  for (int bus = 0; bus < Reverb::kBuses; ++bus) {
-    v.cur_slf_[bus] = targets.sends[bus].level;
-    v.cur_sa_[bus] = targets.sends[bus].poles;
-  }
-  v.gains_valid_ = true;
+bool IsFinite(const Levels& levels) {
+  float sum = levels.left + levels.right + levels.direct.level;
+  for (const Path& send : levels.sends) sum += send.level;
+  return std::isfinite(sum);
 }
 
 // False if the voice does not use the bus.
-bool AddToSendBus(Voice& v, std::span<const Stereo> sound, int frames, const Targets& to, int bus,
-                  float* send) {
-  const Path from{v.cur_slf_[bus], v.cur_sa_[bus]};
-  if (from.level <= 0 && to.sends[bus].level <= 0) return false;
-  Filter(sound, frames, from, to.sends[bus], v.sy_[bus],
-         [send, volume = to.send_volume](size_t i, const Stereo& frame) {
-           send[2 * i] += frame[0] * volume;
-           send[2 * i + 1] += frame[1] * volume;
-         });
+bool AddToSendBus(std::span<const Stereo> sound, int frames, const Path& from, const Path& to,
+                  Voice::FilterMemory& memory, float volume, float* send) {
+  if (from.level <= 0 && to.level <= 0) return false;
+  Filter(sound, frames, from, to, memory, [send, volume](size_t i, const Stereo& frame) {
+    send[2 * i] += frame[0] * volume;
+    send[2 * i + 1] += frame[1] * volume;
+  });
   return true;
 }
 
-void AddToDirectMix(Voice& v, std::span<const Stereo> sound, int frames, const Targets& to,
-                    bool filtered, float* out) {
-  Ramp left(v.cur_l_, to.gains.left, frames), right(v.cur_r_, to.gains.right, frames);
+void AddToDirectMix(std::span<const Stereo> sound, int frames, const Levels& from, const Levels& to,
+                    Voice::FilterMemory& memory, bool filtered, float* out) {
+  Ramp left(from.left, to.left, frames), right(from.right, to.right, frames);
   const auto add = [&](size_t i, const Stereo& frame) {
     out[2 * i] += left.Next() * frame[0];
     out[2 * i + 1] += right.Next() * frame[1];
   };
-  const Path from{v.cur_dlf_, v.cur_da_};
-  if (filtered || from != kUnfiltered || to.direct != kUnfiltered) {
-    Filter(sound, frames, from, to.direct, v.dy_, add);
+  if (filtered || from.direct != kUnfiltered || to.direct != kUnfiltered) {
+    Filter(sound, frames, from.direct, to.direct, memory, add);
   } else {
     for (size_t i = 0; i < sound.size(); ++i) add(i, sound[i]);
   }
@@ -116,23 +88,27 @@ void Mixer::MixVoice(Voice& v, float* out, int frames, bool reverb_active) {
       v.Resample(std::min(rate / rate_, kMaxStep), std::span(resampled_).first(frames));
   if (sound.empty()) return;
 
-  Targets to{.gains = TargetGains(v),
-             .direct = {v.direct_lf, LowPass(low_pass_, v.direct_lf, v.direct_hf)},
-             .send_volume = v.volume * master_};
+  const Gains gains = TargetGains(v);
+  const float send_volume = v.volume * master_;
+  Levels to{.left = gains.left,
+            .right = gains.right,
+            .direct = {v.direct_lf, LowPass(low_pass_, v.direct_lf, v.direct_hf)}};
   for (int bus = 0; bus < Reverb::kBuses; ++bus) {
     to.sends[bus] = {v.send_lf[bus], LowPass(send_low_pass_, v.send_lf[bus], v.send_hf[bus])};
   }
   // The game's floats arrive unchecked. Such a voice keeps its pace, but is not heard.
-  if (!to.IsFinite()) return Reach(v, {});
-  if (!v.gains_valid_) Reach(v, to);
+  const bool finite = IsFinite(to) && std::isfinite(send_volume);
+  const Levels from = v.reached_.value_or(to);
+  v.reached_ = finite ? to : Levels{};
+  if (!finite) return;
 
-  if (reverb_active && v.wet > 0) AddToWetBus(sound, to.gains.send, v.wet);
+  if (reverb_active && v.wet > 0) AddToWetBus(sound, gains.send, v.wet);
   bool sends = false;
   for (int bus = 0; bus < Reverb::kBuses; ++bus) {
-    sends |= AddToSendBus(v, sound, frames, to, bus, sends_[bus].data());
+    sends |= AddToSendBus(sound, frames, from.sends[bus], to.sends[bus], v.sy_[bus], send_volume,
+                          sends_[bus].data());
   }
-  AddToDirectMix(v, sound, frames, to, /*filtered=*/sends, out);
-  Reach(v, to);
+  AddToDirectMix(sound, frames, from, to, v.dy_, /*filtered=*/sends, out);
 }
 
 void Mixer::AddToWetBus(std::span<const Stereo> sound, float volume, float wet) {

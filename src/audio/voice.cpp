@@ -74,7 +74,7 @@ void Voice::Seek(int64_t frame) {
 }
 
 void Voice::Play() {
-  if (state != State::Playing) gains_valid_ = false;
+  if (state != State::Playing) reached_.reset();
   state = State::Playing;
 }
 

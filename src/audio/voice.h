@@ -7,6 +7,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -77,16 +78,24 @@ struct Voice {
   std::vector<float> buf_;  // read ahead, as the source gave it
   size_t buf_head_ = 0;     // its next frame
 
-  // Where the last chunk's ramps ended. An owner clears `gains_valid_` to start without a ramp.
-  float cur_l_ = 0, cur_r_ = 0;
-  bool gains_valid_ = false;
-  float cur_dlf_ = 1;
-  PerBus<float> cur_slf_{};
-  // The direct and the send filter, each with its last two outputs for each channel.
+  // A low-pass and the level behind it.
+  struct Path {
+    float level = 0;
+    Poles poles{};
+
+    friend bool operator==(const Path&, const Path&) = default;
+  };
+  // Where a chunk's ramps end. The default is silence.
+  struct Levels {
+    float left = 0, right = 0;
+    Path direct;
+    PerBus<Path> sends{};
+  };
+  std::optional<Levels> reached_;  // by the last chunk; without it, the next one has no ramps
+
+  // The direct and the send filters' last two outputs for each channel.
   using FilterMemory = std::array<std::array<float, 2>, 2>;
-  Poles cur_da_{};
   FilterMemory dy_{};
-  PerBus<Poles> cur_sa_{};
   PerBus<FilterMemory> sy_{};
 };
 
