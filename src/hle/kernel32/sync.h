@@ -46,8 +46,6 @@ struct Waitable : KObject {
   virtual bool Signalled(uint32_t tid) const = 0;
   // Takes what let the thread through.
   virtual void Acquire(uint32_t) {}
-  // The thread begins or ends a wait on this object.
-  virtual void Waiting(uint32_t, bool) {}
 };
 
 inline constexpr uint32_t kWaitObject0 = 0;

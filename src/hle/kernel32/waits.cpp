@@ -34,32 +34,11 @@ struct EventObject : Waitable {
   EventObject(bool manual, bool initial)
       : Waitable(Type::Event), manual_reset(manual), signalled(initial) {}
 
-  bool Signalled(uint32_t tid) const override { return signalled || pulsed.contains(tid); }
-  void Acquire(uint32_t tid) override {
-    if (pulsed.erase(tid) == 0 && !manual_reset) signalled = false;
-  }
-  void Waiting(uint32_t tid, bool on) override {
-    if (on) {
-      waiters.insert(tid);
-    } else {
-      waiters.erase(tid);
-      pulsed.erase(tid);
-    }
-  }
-
-  // Releases who waits now: everybody, or one thread when the event resets itself. That is the
-  // first who has no pulse yet: the others still wait for the rest of their objects.
-  void Pulse() {
-    signalled = false;
-    for (const uint32_t tid : waiters) {
-      if (pulsed.insert(tid).second && !manual_reset) break;
-    }
-  }
+  bool Signalled(uint32_t) const override { return signalled; }
+  void Acquire(uint32_t) override { signalled = manual_reset; }
 
   const bool manual_reset;
   bool signalled;
-  std::set<uint32_t> waiters;
-  std::set<uint32_t> pulsed;  // released by a pulse, and not yet through their wait
 };
 
 struct MutexObject : Waitable {
@@ -111,43 +90,52 @@ struct Wait {
   std::span<const std::shared_ptr<Waitable>> objects;
   bool all = false;
   uint32_t tid = 0;
-  std::condition_variable wake = {};    // of its own, so that nobody else wakes up in vain
-  std::optional<uint32_t> result = {};  // once the objects have let the thread through
+  std::condition_variable wake = {};      // of its own, so that nobody else wakes up in vain
+  std::optional<uint32_t> result = {};    // once the objects have let the thread through
+  std::set<const Waitable*> pulsed = {};  // events that let it through, whatever becomes of them
+
+  bool Passes(const std::shared_ptr<Waitable>& object) const {
+    return object->Signalled(tid) || pulsed.contains(object.get());
+  }
+  void Take(const std::shared_ptr<Waitable>& object) const {
+    if (!pulsed.contains(object.get())) object->Acquire(tid);
+  }
 };
 
 std::vector<Wait*> g_waits;  // of the threads that sleep, the longest wait first
 
-void TellObjects(const Wait& wait, bool waiting) {
-  for (const auto& object : wait.objects) object->Waiting(wait.tid, waiting);
+// Releases who waits now: everybody, or one thread when the event resets itself. That is the first
+// who has no pulse yet: the others still wait for the rest of their objects.
+void Pulse(EventObject& event) {
+  event.signalled = false;
+  for (Wait* const wait : g_waits) {
+    const auto is_event = [&event](const auto& object) { return object.get() == &event; };
+    if (std::ranges::none_of(wait->objects, is_event)) continue;
+    if (wait->pulsed.insert(&event).second && !event.manual_reset) break;
+  }
 }
 
 // Takes what the thread waits for if it can be had now, and gives the wait's result.
 std::optional<uint32_t> TryTake(const Wait& wait) {
-  const auto signalled = [&wait](const auto& object) { return object->Signalled(wait.tid); };
+  const auto passes = [&wait](const auto& object) { return wait.Passes(object); };
   if (wait.all) {
-    if (!std::ranges::all_of(wait.objects, signalled)) return {};
-    for (const auto& object : wait.objects) object->Acquire(wait.tid);
+    if (!std::ranges::all_of(wait.objects, passes)) return {};
+    for (const auto& object : wait.objects) wait.Take(object);
     return kWaitObject0;
   }
-  const auto first = std::ranges::find_if(wait.objects, signalled);
+  const auto first = std::ranges::find_if(wait.objects, passes);
   if (first == wait.objects.end()) return {};
-  (*first)->Acquire(wait.tid);
+  wait.Take(*first);
   return kWaitObject0 + static_cast<uint32_t>(first - wait.objects.begin());
-}
-
-bool TryEnd(Wait& wait) {
-  wait.result = TryTake(wait);
-  if (wait.result) TellObjects(wait, false);
-  return wait.result.has_value();
 }
 
 }  // namespace
 
 void SignalChanged() {
   std::erase_if(g_waits, [](Wait* wait) {
-    const bool ended = TryEnd(*wait);
-    if (ended) wait->wake.notify_one();
-    return ended;
+    wait->result = TryTake(*wait);
+    if (wait->result) wait->wake.notify_one();
+    return wait->result.has_value();
   });
 }
 
@@ -159,17 +147,14 @@ uint32_t WaitObjects(std::span<const std::shared_ptr<Waitable>> objects, bool wa
   Wait wait{objects, wait_all, CurrentThread()->tid};
 
   std::unique_lock lock(g_wait_mu);
-  TellObjects(wait, true);
-  if (TryEnd(wait)) return *wait.result;
-  if (timeout_ms != 0) {
+  wait.result = TryTake(wait);
+  if (!wait.result && timeout_ms != 0) {
     g_waits.push_back(&wait);
-    if (Await(wait.wake, lock, deadline, [&wait] { return wait.result.has_value(); })) {
-      return *wait.result;
+    if (!Await(wait.wake, lock, deadline, [&wait] { return wait.result.has_value(); })) {
+      std::erase(g_waits, &wait);
     }
-    std::erase(g_waits, &wait);
   }
-  TellObjects(wait, false);
-  return kWaitTimeout;
+  return wait.result.value_or(kWaitTimeout);
 }
 
 std::shared_ptr<Waitable> AsWaitable(uint32_t handle) {
@@ -187,7 +172,7 @@ bool SignalEventHandle(uint32_t handle, bool pulse) {
   if (!event) return false;
   const std::lock_guard lock(g_wait_mu);
   if (pulse) {
-    event->Pulse();
+    Pulse(*event);
   } else {
     event->signalled = true;
   }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -44,6 +45,7 @@ struct Wait {
   bool all = false;
   bool ends_soon = false;  // by its deadline, when nothing lets it through before
   std::set<size_t> pulsed = {};
+  int number = 0;  // the longest wait has the least
 };
 
 struct Outcome {
@@ -58,9 +60,11 @@ class Model {
 
   void Pulse(size_t event) {
     objects[event].count = 0;
-    for (auto& [tid, wait] : waits) {
-      const bool waits_for_it = std::ranges::count(wait.objects, event) > 0;
-      if (waits_for_it && wait.pulsed.insert(event).second && !objects[event].manual_reset) return;
+    std::map<int, Wait*> queue;
+    for (auto& [tid, wait] : waits) queue[wait.number] = &wait;
+    for (const auto& [number, wait] : queue) {
+      const bool waits_for_it = std::ranges::count(wait->objects, event) > 0;
+      if (waits_for_it && wait->pulsed.insert(event).second && !objects[event].manual_reset) return;
     }
   }
 
@@ -149,14 +153,15 @@ class Channel {
   std::deque<T> values_;
 };
 
-// Stands last in every list that is waited for, and tells when the wait has begun.
+// Stands first in every list that is waited for, and tells when the wait has begun.
 struct Probe : hle::Waitable {
   explicit Probe(bool open) : Waitable(Type::Thread), open_(open) {}
-  bool Signalled(uint32_t) const override { return open_; }
-  void Waiting(uint32_t, bool on) override {
-    if (on) begun.release();
+  bool Signalled(uint32_t) const override {
+    if (awaited.exchange(false)) begun.release();
+    return open_;
   }
-  std::counting_semaphore<> begun{0};
+  mutable std::atomic<bool> awaited = false;
+  mutable std::binary_semaphore begun{0};
 
  private:
   const bool open_;
@@ -361,7 +366,7 @@ class Schedule {
   }
 
   void BeginWait(Worker& worker) {
-    Wait wait{.all = Any(3) == 0};
+    Wait wait{.all = Any(3) == 0, .number = ++waits_begun_};
     for (int n = 1 + Any(4); n > 0; --n) {
       const size_t i = random_() % model_.objects.size();
       const bool again = std::ranges::count(wait.objects, i) > 0;
@@ -382,20 +387,24 @@ class Schedule {
       return;
     }
     const uint32_t handles = guest_.Alloc(4 * (wait.objects.size() + 1));
+    Wr32(handles, wait.all ? open_probe_handle_ : closed_probe_handle_);
     for (size_t n = 0; n < wait.objects.size(); ++n) {
-      Wr32(handles + 4 * n, model_.objects[wait.objects[n]].handle);
+      Wr32(handles + 4 * (n + 1), model_.objects[wait.objects[n]].handle);
     }
-    Wr32(handles + 4 * wait.objects.size(), wait.all ? open_probe_handle_ : closed_probe_handle_);
+    Probe& probe = wait.all ? *open_probe_ : *closed_probe_;
+    probe.awaited = true;
     worker.orders.Push([=, this, count = wait.objects.size() + 1] {
-      outcomes_.Push(
-          {tid, guest_.Kernel("WaitForMultipleObjects", count, handles, wait.all, timeout)});
+      const uint32_t result =
+          guest_.Kernel("WaitForMultipleObjects", count, handles, wait.all, timeout);
+      outcomes_.Push({tid, wait.all || result == kTimeout ? result : result - 1});
     });
-    (wait.all ? open_probe_ : closed_probe_)->begun.acquire();
+    probe.begun.acquire();
   }
 
   GuestProcess guest_;
   std::mt19937 random_;
   Model model_;
+  int waits_begun_ = 0;
   std::array<Worker, 4> workers_;
   gaddr entry_ = 0;
   Channel<Outcome> outcomes_;
