@@ -3,7 +3,6 @@
 #include <zlib.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <map>
 #include <utility>
 
@@ -11,6 +10,7 @@
 #include "base/bytes.h"
 #include "base/little_endian.h"
 #include "game_data/archive_directory.h"
+#include "platform/fd.h"
 #include "platform/files.h"
 
 namespace qv::random_map {
@@ -30,11 +30,6 @@ constexpr std::string_view kOrder[] = {"new.qvr",
                                        "brenlow.qvr",
                                        "varnholt.qvr"};
 
-struct FileCloser {
-  void operator()(std::FILE* file) const { std::fclose(file); }
-};
-using File = std::unique_ptr<std::FILE, FileCloser>;
-
 bool IsGzip(const uint8_t* in, size_t size) {
   return size >= 2 && in[0] == 0x1F && in[1] == 0x8B;
 }
@@ -44,8 +39,11 @@ bool IsGzip(const uint8_t* in, size_t size) {
 struct Resources::Archive {
   using Entry = ArchiveEntry;
 
-  File file;
-  uint64_t size = 0;
+  explicit Archive(const std::string& path)
+      : file(path, {.read = true}), size(file.Size().value_or(0)) {}
+
+  const recomp::platform::Fd file;
+  const uint64_t size;
   std::map<std::string, Entry, std::less<>> entries;  // By lower-case name.
 
   // Returns what is wrong with the archive; nothing when it could be read.
@@ -54,14 +52,7 @@ struct Resources::Archive {
 };
 
 std::string_view Resources::Archive::Read() {
-  const long end = std::fseek(file.get(), 0, SEEK_END) == 0 ? std::ftell(file.get()) : -1;
-  size = static_cast<uint64_t>(std::max(end, 0L));
-  const auto read_at = [this](uint64_t at, size_t count) {
-    std::string bytes(count, 0);
-    const bool there = std::fseek(file.get(), static_cast<long>(at), SEEK_SET) == 0;
-    bytes.resize(there ? std::fread(bytes.data(), 1, count, file.get()) : 0);
-    return bytes;
-  };
+  const auto read_at = [this](uint64_t at, size_t count) { return file.Read(at, count); };
   return ReadDirectory(size, read_at, [this](Entry entry) {
     std::string key = ascii::Lower(entry.name);
     entries.try_emplace(std::move(key), std::move(entry));
@@ -72,9 +63,9 @@ bool Resources::Archive::ReadStored(const Entry& entry, size_t count,
                                     std::vector<uint8_t>& out) const {
   // Checked before the bytes are allocated: a damaged directory may ask for gigabytes.
   if (count != 0 && uint64_t{entry.offset} + count > size) return false;
-  if (std::fseek(file.get(), static_cast<long>(entry.offset), SEEK_SET) != 0) return false;
-  out.resize(count);
-  return std::fread(out.data(), 1, count, file.get()) == count;
+  const std::string bytes = file.Read(entry.offset, count);
+  out.assign(bytes.begin(), bytes.end());
+  return out.size() == count;
 }
 
 Resources::Resources() = default;
@@ -87,9 +78,8 @@ bool Resources::Open(const PathOf& path_of, std::string* error) {
   };
   archives_.clear();
   for (const std::string_view name : kOrder) {
-    auto archive = std::make_unique<Archive>();
-    archive->file.reset(std::fopen(path_of("data/" + std::string(name)).c_str(), "rb"));
-    if (!archive->file) continue;
+    auto archive = std::make_unique<Archive>(path_of("data/" + std::string(name)));
+    if (archive->file.error()) continue;
     const std::string_view fault = archive->Read();
     if (!fault.empty()) return fail(std::string(name) + std::string(fault));
     archives_.push_back(std::move(archive));

@@ -1,16 +1,18 @@
 #include "random_map/catalog.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <filesystem>
-#include <memory>
 #include <set>
 #include <utility>
 
 #include "base/ascii.h"
 #include "base/find_in.h"
+#include "platform/fd.h"
+#include "platform/files.h"
 
 namespace qv::random_map {
+
+namespace platform = recomp::platform;
+
 namespace {
 
 constexpr std::string_view kObjectPrefix = "adv_object.";
@@ -172,11 +174,9 @@ void Catalog::ListScenery() {
 
 bool Catalog::Load(const std::string& game_dir, std::string* error) {
   Resources res;
-  if (!res.Open(game_dir + "/Data", nullptr) && !res.Open(game_dir + "/data", error)) return false;
+  if (!res.Open(platform::PathIn(game_dir, "data").string(), error)) return false;
   std::vector<uint8_t> exe;
-  for (const char* name : {"/varnholt.exe", "/Varnholt.exe", "/VARNHOLT.EXE"}) {
-    if (ReadFile(game_dir + name, exe)) break;
-  }
+  ReadFile(platform::PathIn(game_dir, "varnholt.exe").string(), exe);
   return Load(res, exe, error);
 }
 
@@ -197,19 +197,14 @@ const std::vector<uint16_t>& Catalog::Artifacts(std::string_view level) const {
 }
 
 bool ReadFile(const std::string& path, std::vector<uint8_t>& out) {
-  // A folder opens too, and then claims to be as large as a file can be.
-  std::error_code fault;
-  if (!std::filesystem::is_regular_file(path, fault)) return false;
-  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> file(std::fopen(path.c_str(), "rb"),
-                                                             std::fclose);
-  if (!file) return false;
-  std::fseek(file.get(), 0, SEEK_END);
-  const long size = std::ftell(file.get());
-  std::rewind(file.get());
-  out.resize(size > 0 ? static_cast<size_t>(size) : 0);
-  if (std::fread(out.data(), 1, out.size(), file.get()) == out.size()) return true;
-  out.clear();
-  return false;
+  platform::FileStatus status;
+  if (platform::GetStatus(path, status) || !status.regular) return false;
+  const platform::Fd file(path, {.read = true});
+  if (file.error()) return false;
+  const std::string bytes = file.Read(0, status.size);
+  const bool whole = bytes.size() == status.size;
+  out.assign(bytes.begin(), whole ? bytes.end() : bytes.begin());
+  return whole;
 }
 
 }  // namespace qv::random_map
