@@ -43,8 +43,8 @@ TEST(Handlers, RemoveTheStackArgumentsOfTheRealFunctions) {
   EXPECT_EQ(RegisteredTable(), ReadTable());
 }
 
-// The runtime's and the port's. Four of the latter in gdi32 and one in wsock32 take the place of
-// one of the former, which is then not counted.
+// The runtime's and the port's. One of the latter in wsock32 takes the place of one of the former,
+// which is then not counted.
 TEST(Handlers, AreAllThere) {
   EnableDirectPlay();
   struct Totals {
@@ -66,7 +66,7 @@ TEST(Handlers, AreAllThere) {
       {"ddraw.dll", "105 + 40, 143 methods, 0 x64"},
       {"user32.dll", "102 + 9, 0 methods, 3 x64"},
       {"mss32.dll", "100 + 9, 7 methods, 0 x64"},
-      {"dsound.dll", "65 + 12, 75 methods, 0 x64"},
+      {"dsound.dll", "76 + 1, 75 methods, 0 x64"},
       {"dpnet.dll", "51 + 0, 51 methods, 0 x64"},
       {"ws2_32.dll", "30 + 0, 0 methods, 30 x64"},
       {"gdi32.dll", "17 + 6, 0 methods, 0 x64"},

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "hle/com_fallback.h"
 #include "hle/dsound/handlers.h"
 
 namespace recomp::hle::dsound {
@@ -29,11 +28,6 @@ uint64_t hle_DSB8_QueryInterface(Ctx& c) {
   }
   return GiveObject(out, IsBufferId(iid) ? buffer.guest : 0);
 }
-const Registrar r_DSB8_QueryInterface(kDll, "IDirectSoundBuffer8::QueryInterface", 3,
-                                      hle_DSB8_QueryInterface);
-
-const Registrar r_DSB8_AddRef(kDll, "IDirectSoundBuffer8::AddRef", 1, hle_AddRef);
-const Registrar r_DSB8_Release(kDll, "IDirectSoundBuffer8::Release", 1, hle_Release);
 
 uint64_t hle_DSB8_GetCaps(Ctx& c) {
   const SoundBuffer& buffer = Buffer(c);
@@ -42,7 +36,6 @@ uint64_t hle_DSB8_GetCaps(Ctx& c) {
   return Give(caps, BufferCaps{.flags = buffer.flags | DSBCAPS_LOCSOFTWARE,
                                .bytes = buffer.primary ? 0 : buffer.data->size()});
 }
-const Registrar r_DSB8_GetCaps(kDll, "IDirectSoundBuffer8::GetCaps", 2, hle_DSB8_GetCaps);
 
 uint64_t hle_DSB8_GetFormat(Ctx& c) {
   const SoundBuffer& buffer = Buffer(c);
@@ -51,7 +44,6 @@ uint64_t hle_DSB8_GetFormat(Ctx& c) {
   PutIfAsked(size_out, WriteFormat(format, record, capacity));
   return DS_OK;
 }
-const Registrar r_DSB8_GetFormat(kDll, "IDirectSoundBuffer8::GetFormat", 4, hle_DSB8_GetFormat);
 
 uint64_t hle_DSB8_SetFormat(Ctx& c) {
   SoundBuffer& buffer = Buffer(c);
@@ -61,14 +53,12 @@ uint64_t hle_DSB8_SetFormat(Ctx& c) {
   buffer.primary_format = *format;
   return DS_OK;
 }
-const Registrar r_DSB8_SetFormat(kDll, "IDirectSoundBuffer8::SetFormat", 2, hle_DSB8_SetFormat);
 
 uint64_t hle_DSB8_GetVolume(Ctx& c) {
   const SoundBuffer& buffer = Buffer(c);
   if (!(buffer.flags & DSBCAPS_CTRLVOLUME)) return DSERR_CONTROLUNAVAIL;
   return Give(Arg32(c, 1), buffer.volume);
 }
-const Registrar r_DSB8_GetVolume(kDll, "IDirectSoundBuffer8::GetVolume", 2, hle_DSB8_GetVolume);
 
 uint64_t hle_DSB8_SetVolume(Ctx& c) {
   SoundBuffer& buffer = Buffer(c);
@@ -79,14 +69,12 @@ uint64_t hle_DSB8_SetVolume(Ctx& c) {
   buffer.ApplyVoice();
   return DS_OK;
 }
-const Registrar r_DSB8_SetVolume(kDll, "IDirectSoundBuffer8::SetVolume", 2, hle_DSB8_SetVolume);
 
 uint64_t hle_DSB8_GetPan(Ctx& c) {
   const SoundBuffer& buffer = Buffer(c);
   if (!(buffer.flags & DSBCAPS_CTRLPAN)) return DSERR_CONTROLUNAVAIL;
   return Give(Arg32(c, 1), buffer.pan);
 }
-const Registrar r_DSB8_GetPan(kDll, "IDirectSoundBuffer8::GetPan", 2, hle_DSB8_GetPan);
 
 uint64_t hle_DSB8_SetPan(Ctx& c) {
   SoundBuffer& buffer = Buffer(c);
@@ -97,15 +85,12 @@ uint64_t hle_DSB8_SetPan(Ctx& c) {
   buffer.ApplyVoice();
   return DS_OK;
 }
-const Registrar r_DSB8_SetPan(kDll, "IDirectSoundBuffer8::SetPan", 2, hle_DSB8_SetPan);
 
 uint64_t hle_DSB8_GetFrequency(Ctx& c) {
   const SoundBuffer& buffer = Buffer(c);
   if (!SecondaryControls(buffer, DSBCAPS_CTRLFREQUENCY)) return DSERR_CONTROLUNAVAIL;
   return Give(Arg32(c, 1), buffer.frequency ? buffer.frequency : buffer.data->fmt.rate);
 }
-const Registrar r_DSB8_GetFrequency(kDll, "IDirectSoundBuffer8::GetFrequency", 2,
-                                    hle_DSB8_GetFrequency);
 
 uint64_t hle_DSB8_SetFrequency(Ctx& c) {
   SoundBuffer& buffer = Buffer(c);
@@ -118,27 +103,22 @@ uint64_t hle_DSB8_SetFrequency(Ctx& c) {
   buffer.ApplyVoice();
   return DS_OK;
 }
-const Registrar r_DSB8_SetFrequency(kDll, "IDirectSoundBuffer8::SetFrequency", 2,
-                                    hle_DSB8_SetFrequency);
 
 uint64_t hle_DSB8_Play(Ctx& c) {
   const uint32_t flags = Arg32(c, 3);
   Buffer(c).Play(flags & DSBPLAY_LOOPING);
   return DS_OK;
 }
-const Registrar r_DSB8_Play(kDll, "IDirectSoundBuffer8::Play", 4, hle_DSB8_Play);
 
 uint64_t hle_DSB8_Stop(Ctx& c) {
   Buffer(c).Stop();
   return DS_OK;
 }
-const Registrar r_DSB8_Stop(kDll, "IDirectSoundBuffer8::Stop", 1, hle_DSB8_Stop);
 
 uint64_t hle_DSB8_GetStatus(Ctx& c) {
   PutIfAsked(Arg32(c, 1), Buffer(c).Status());
   return DS_OK;
 }
-const Registrar r_DSB8_GetStatus(kDll, "IDirectSoundBuffer8::GetStatus", 2, hle_DSB8_GetStatus);
 
 uint64_t hle_DSB8_GetCurrentPosition(Ctx& c) {
   SoundBuffer& buffer = Buffer(c);
@@ -148,8 +128,6 @@ uint64_t hle_DSB8_GetCurrentPosition(Ctx& c) {
   PutIfAsked(Arg32(c, 2), write);
   return DS_OK;
 }
-const Registrar r_DSB8_GetCurrentPosition(kDll, "IDirectSoundBuffer8::GetCurrentPosition", 3,
-                                          hle_DSB8_GetCurrentPosition);
 
 uint64_t hle_DSB8_SetCurrentPosition(Ctx& c) {
   SoundBuffer& buffer = Buffer(c);
@@ -159,8 +137,6 @@ uint64_t hle_DSB8_SetCurrentPosition(Ctx& c) {
   buffer.SetPosition(offset);
   return DS_OK;
 }
-const Registrar r_DSB8_SetCurrentPosition(kDll, "IDirectSoundBuffer8::SetCurrentPosition", 2,
-                                          hle_DSB8_SetCurrentPosition);
 
 // Locks nothing: it tells where the part lies in the guest's copy, in two pieces if it wraps.
 uint64_t hle_DSB8_Lock(Ctx& c) {
@@ -184,7 +160,6 @@ uint64_t hle_DSB8_Lock(Ctx& c) {
   PutIfAsked(second_bytes_out, bytes - first_bytes);
   return wraps && second_out == 0 ? DSERR_INVALIDPARAM : DS_OK;
 }
-const Registrar r_DSB8_Lock(kDll, "IDirectSoundBuffer8::Lock", 8, hle_DSB8_Lock);
 
 uint64_t hle_DSB8_Unlock(Ctx& c) {
   const SoundBuffer& buffer = Buffer(c);
@@ -197,55 +172,45 @@ uint64_t hle_DSB8_Unlock(Ctx& c) {
   }
   return DS_OK;
 }
-const Registrar r_DSB8_Unlock(kDll, "IDirectSoundBuffer8::Unlock", 5, hle_DSB8_Unlock);
 
 // No buffer is ever lost.
 uint64_t hle_DSB8_Restore(Ctx& c) {
   Buffer(c);
   return DS_OK;
 }
-const Registrar r_DSB8_Restore(kDll, "IDirectSoundBuffer8::Restore", 1, hle_DSB8_Restore);
 
-constexpr ComFallback kFallbacks[] = {
-    {"IDirectSoundBuffer8::Initialize", 3, ComFallback::kSucceeds},
-    {"IDirectSoundBuffer8::SetFX", 4, ComFallback::kFails},
-    {"IDirectSoundBuffer8::AcquireResources", 4, ComFallback::kFails},
-    {"IDirectSoundBuffer8::GetObjectInPath", 5, ComFallback::kFails, 4},
+constexpr Method kMethods[] = {
+    {"QueryInterface", 3, hle_DSB8_QueryInterface},
+    {"AddRef", 1, hle_AddRef},
+    {"Release", 1, hle_Release},
+    {"GetCaps", 2, hle_DSB8_GetCaps},
+    {"GetCurrentPosition", 3, hle_DSB8_GetCurrentPosition},
+    {"GetFormat", 4, hle_DSB8_GetFormat},
+    {"GetVolume", 2, hle_DSB8_GetVolume},
+    {"GetPan", 2, hle_DSB8_GetPan},
+    {"GetFrequency", 2, hle_DSB8_GetFrequency},
+    {"GetStatus", 2, hle_DSB8_GetStatus},
+    {"Initialize", 3, Answer<DS_OK>},
+    {"Lock", 8, hle_DSB8_Lock},
+    {"Play", 4, hle_DSB8_Play},
+    {"SetCurrentPosition", 2, hle_DSB8_SetCurrentPosition},
+    {"SetFormat", 2, hle_DSB8_SetFormat},
+    {"SetVolume", 2, hle_DSB8_SetVolume},
+    {"SetPan", 2, hle_DSB8_SetPan},
+    {"SetFrequency", 2, hle_DSB8_SetFrequency},
+    {"Stop", 1, hle_DSB8_Stop},
+    {"Unlock", 5, hle_DSB8_Unlock},
+    {"Restore", 1, hle_DSB8_Restore},
+    {"SetFX", 4, NotSupported<>},
+    {"AcquireResources", 4, NotSupported<>},
+    {"GetObjectInPath", 5, NotSupported<4>},
 };
-const ComFallbacks<kFallbacks> r_fallbacks(kDll);
-
-uint32_t BufferVtable() {
-  return com::Vtable(kDll, "IDirectSoundBuffer8",
-                     {"QueryInterface",
-                      "AddRef",
-                      "Release",
-                      "GetCaps",
-                      "GetCurrentPosition",
-                      "GetFormat",
-                      "GetVolume",
-                      "GetPan",
-                      "GetFrequency",
-                      "GetStatus",
-                      "Initialize",
-                      "Lock",
-                      "Play",
-                      "SetCurrentPosition",
-                      "SetFormat",
-                      "SetVolume",
-                      "SetPan",
-                      "SetFrequency",
-                      "Stop",
-                      "Unlock",
-                      "Restore",
-                      "SetFX",
-                      "AcquireResources",
-                      "GetObjectInPath"});
-}
+const Interface g_interface(kDll, "IDirectSoundBuffer8", kMethods);
 
 }  // namespace
 
 uint32_t PublishBuffer(std::shared_ptr<SoundBuffer> buffer) {
-  return com::Publish(std::move(buffer), BufferVtable());
+  return com::Publish(std::move(buffer), g_interface.Vtable());
 }
 
 }  // namespace recomp::hle::dsound

@@ -2,7 +2,6 @@
 #include <memory>
 
 #include "audio/mixer.h"
-#include "hle/com_fallback.h"
 #include "hle/dsound/handlers.h"
 
 namespace recomp::hle::dsound {
@@ -20,59 +19,29 @@ DirectSound& Device(const Ctx& c) {
   return Self<DirectSound>(c, "IDirectSound8");
 }
 
-uint32_t DirectSoundVtable() {
-  return com::Vtable(kDll, "IDirectSound8",
-                     {"QueryInterface", "AddRef", "Release", "CreateSoundBuffer", "GetCaps",
-                      "DuplicateSoundBuffer", "SetCooperativeLevel", "Compact", "GetSpeakerConfig",
-                      "SetSpeakerConfig", "Initialize", "VerifyCertification"});
-}
-
-// Whichever device the game names, it gets the default one.
-uint64_t hle_DirectSoundCreate8(Ctx& c) {
-  const uint32_t out = Arg32(c, 1), outer = Arg32(c, 2);
-  if (out == 0) return DSERR_INVALIDPARAM;
-  Wr32(out, 0);
-  if (outer != 0) return DSERR_NOAGGREGATION;
-  if (!audio::GetMixer().Open(kMixerRate)) return DSERR_NODRIVER;
-  return Give(out, com::Publish(std::make_shared<DirectSound>(), DirectSoundVtable()));
-}
-const Registrar r_DirectSoundCreate8(kDll, "#11", 3, hle_DirectSoundCreate8);
-// The older interface is the beginning of the newer one.
-const Registrar r_DirectSoundCreate(kDll, "#1", 3, hle_DirectSoundCreate8, false, kPortPriority);
-
 uint64_t hle_DS8_QueryInterface(Ctx& c) {
   const DirectSound& device = Device(c);
   const uint32_t iid = Arg32(c, 1), out = Arg32(c, 2);
   const bool known = com::GuidEq(iid, kIID_IDirectSound8) || com::GuidEq(iid, kIID_IDirectSound);
   return GiveObject(out, known ? device.guest : 0);
 }
-const Registrar r_DS8_QueryInterface(kDll, "IDirectSound8::QueryInterface", 3,
-                                     hle_DS8_QueryInterface);
-
-const Registrar r_DS8_AddRef(kDll, "IDirectSound8::AddRef", 1, hle_AddRef);
-const Registrar r_DS8_Release(kDll, "IDirectSound8::Release", 1, hle_Release);
 
 uint64_t hle_DS8_SetCooperativeLevel(Ctx& c) {
   Device(c).coop = Arg32(c, 2);
   return DS_OK;
 }
-const Registrar r_DS8_SetCooperativeLevel(kDll, "IDirectSound8::SetCooperativeLevel", 3,
-                                          hle_DS8_SetCooperativeLevel);
 
 uint64_t hle_DS8_GetCaps(Ctx& c) {
   Device(c);
   const uint32_t caps = Arg32(c, 1);
   return IsRecord<DeviceCaps>(caps) ? Give(caps, DeviceCaps{}) : DSERR_INVALIDPARAM;
 }
-const Registrar r_DS8_GetCaps(kDll, "IDirectSound8::GetCaps", 2, hle_DS8_GetCaps);
 
 uint64_t hle_DS8_GetSpeakerConfig(Ctx& c) {
   Device(c);
   const uint32_t out = Arg32(c, 1);
   return out ? Give(out, DSSPEAKER_STEREO) : DSERR_INVALIDPARAM;
 }
-const Registrar r_DS8_GetSpeakerConfig(kDll, "IDirectSound8::GetSpeakerConfig", 2,
-                                       hle_DS8_GetSpeakerConfig);
 
 uint32_t CreatePrimary(DirectSound& device, const BufferDescription& wanted, uint32_t out) {
   if (wanted.bytes != 0 || wanted.format != 0) return DSERR_INVALIDPARAM;
@@ -108,8 +77,6 @@ uint64_t hle_DS8_CreateSoundBuffer(Ctx& c) {
   return wanted.flags & DSBCAPS_PRIMARYBUFFER ? CreatePrimary(device, wanted, out)
                                               : CreateSecondary(wanted, out);
 }
-const Registrar r_DS8_CreateSoundBuffer(kDll, "IDirectSound8::CreateSoundBuffer", 4,
-                                        hle_DS8_CreateSoundBuffer);
 
 uint64_t hle_DS8_DuplicateSoundBuffer(Ctx& c) {
   const SoundBuffer* original = com::As<SoundBuffer>(Arg32(c, 1));
@@ -117,16 +84,35 @@ uint64_t hle_DS8_DuplicateSoundBuffer(Ctx& c) {
   if (!original || original->primary || out == 0) return DSERR_INVALIDPARAM;
   return Give(out, PublishBuffer(original->Duplicate()));
 }
-const Registrar r_DS8_DuplicateSoundBuffer(kDll, "IDirectSound8::DuplicateSoundBuffer", 3,
-                                           hle_DS8_DuplicateSoundBuffer);
 
-constexpr ComFallback kFallbacks[] = {
-    {"IDirectSound8::Compact", 1, ComFallback::kSucceeds},
-    {"IDirectSound8::SetSpeakerConfig", 2, ComFallback::kSucceeds},
-    {"IDirectSound8::Initialize", 2, ComFallback::kSucceeds},
-    {"IDirectSound8::VerifyCertification", 2, ComFallback::kSucceeds},
+constexpr Method kMethods[] = {
+    {"QueryInterface", 3, hle_DS8_QueryInterface},
+    {"AddRef", 1, hle_AddRef},
+    {"Release", 1, hle_Release},
+    {"CreateSoundBuffer", 4, hle_DS8_CreateSoundBuffer},
+    {"GetCaps", 2, hle_DS8_GetCaps},
+    {"DuplicateSoundBuffer", 3, hle_DS8_DuplicateSoundBuffer},
+    {"SetCooperativeLevel", 3, hle_DS8_SetCooperativeLevel},
+    {"Compact", 1, Answer<DS_OK>},
+    {"GetSpeakerConfig", 2, hle_DS8_GetSpeakerConfig},
+    {"SetSpeakerConfig", 2, Answer<DS_OK>},
+    {"Initialize", 2, Answer<DS_OK>},
+    {"VerifyCertification", 2, Answer<DS_OK>},
 };
-const ComFallbacks<kFallbacks> r_fallbacks(kDll);
+const Interface g_interface(kDll, "IDirectSound8", kMethods);
+
+// Whichever device the game names, it gets the default one.
+uint64_t hle_DirectSoundCreate8(Ctx& c) {
+  const uint32_t out = Arg32(c, 1), outer = Arg32(c, 2);
+  if (out == 0) return DSERR_INVALIDPARAM;
+  Wr32(out, 0);
+  if (outer != 0) return DSERR_NOAGGREGATION;
+  if (!audio::GetMixer().Open(kMixerRate)) return DSERR_NODRIVER;
+  return Give(out, com::Publish(std::make_shared<DirectSound>(), g_interface.Vtable()));
+}
+const Registrar r_DirectSoundCreate8(kDll, "#11", 3, hle_DirectSoundCreate8);
+// The older interface is the beginning of the newer one.
+const Registrar r_DirectSoundCreate(kDll, "#1", 3, hle_DirectSoundCreate8, false, kPortPriority);
 
 }  // namespace
 }  // namespace recomp::hle::dsound

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "hle/answer.h"
 #include "hle/arguments.h"
 #include "hle/com_methods.h"
 #include "hle/dsound/sound_buffer.h"

@@ -187,7 +187,7 @@ SoundBuffer::Cursors SoundBuffer::Position() {
 void SoundBuffer::SetPosition(uint32_t offset) {
   const std::lock_guard lock(GetMixer().mu());
   voice_.Seek(offset / data->fmt.block);
-  voice_.gains_valid_ = false;  // its last ones belong to the sound that it leaves
+  voice_.reached_.reset();  // by the sound that it leaves
   voice_.state = playing_ ? State::Playing : State::Paused;
 }
 

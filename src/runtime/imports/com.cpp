@@ -4,7 +4,6 @@
 #include <mutex>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "base/format.h"
 #include "runtime/imports/hle.h"
@@ -48,7 +47,7 @@ Object& Published(uint32_t address, const char* operation) {
 }  // namespace
 
 uint32_t Vtable(const char* dll, const char* interface_name,
-                std::initializer_list<const char*> methods) {
+                const std::vector<const char*>& methods) {
   const std::lock_guard lock(TheTables().mu);
   const auto [entry, added] = TheTables().vtables.try_emplace(interface_name, 0);
   if (!added) return entry->second;

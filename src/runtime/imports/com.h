@@ -3,10 +3,10 @@
 #pragma once
 
 #include <cstdint>
-#include <initializer_list>
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "runtime/memory/guest.h"
 
@@ -45,7 +45,7 @@ struct Object {
 
 // The guest vtable of an interface, built at the first call for its name.
 uint32_t Vtable(const char* dll, const char* interface_name,
-                std::initializer_list<const char*> methods);
+                const std::vector<const char*>& methods);
 
 // Enters the object and gives the interface pointer for the guest.
 uint32_t Publish(std::shared_ptr<Object> object, uint32_t vtable);
