@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "hle/answer.h"
 #include "hle/kernel32/objects.h"
 #include "platform/sockets.h"
 #include "runtime/imports/hle.h"
@@ -142,10 +143,7 @@ uint64_t ws_WSAStartup(Ctx& c) {
 }
 const Export r_WSAStartup("WSAStartup", "#115", 2, ws_WSAStartup);
 
-uint64_t ws_WSACleanup(Ctx&) {
-  return 0;
-}
-const Export r_WSACleanup("WSACleanup", "#116", 0, ws_WSACleanup);
+const Export r_WSACleanup("WSACleanup", "#116", 0, Answer<0>);
 
 uint64_t ws_WSAGetLastError(Ctx&) {
   return t_wsa_error;

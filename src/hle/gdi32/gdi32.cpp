@@ -29,12 +29,6 @@ const Registrar r_CreateSolidBrush("gdi32.dll", "CreateSolidBrush", 1, hle_Creat
 const Registrar r_CreateCompatibleBitmap("gdi32.dll", "CreateCompatibleBitmap", 3,
                                          hle_CreateObject);
 
-// These four give way to those of device_contexts.cpp.
-const Registrar r_CreateCompatibleDC("gdi32.dll", "CreateCompatibleDC", 1, hle_CreateObject);
-const Registrar r_DeleteDC("gdi32.dll", "DeleteDC", 1, Answer<1>);
-const Registrar r_SelectObject("gdi32.dll", "SelectObject", 2, Answer<kStockObjects>);
-const Registrar r_DeleteObject("gdi32.dll", "DeleteObject", 1, Answer<1>);
-
 uint64_t hle_GetStockObject(Ctx& c) {
   const auto index = static_cast<uint8_t>(Arg32(c, 0));
   return kStockObjects | index;

@@ -1,6 +1,7 @@
 // The guest runs as on an English Windows: ANSI code page 1252, OEM code page 437.
 #include <string>
 
+#include "hle/answer.h"
 #include "hle/kernel32/text.h"
 #include "hle/win32_errors.h"
 #include "runtime/imports/hle.h"
@@ -43,15 +44,8 @@ struct Conversion {
   const int32_t capacity;
 };
 
-uint64_t hle_GetACP(Ctx&) {
-  return kCpAnsi;
-}
-const Registrar r_GetACP("kernel32.dll", "GetACP", 0, hle_GetACP);
-
-uint64_t hle_GetOEMCP(Ctx&) {
-  return kCpOem;
-}
-const Registrar r_GetOEMCP("kernel32.dll", "GetOEMCP", 0, hle_GetOEMCP);
+const Registrar r_GetACP("kernel32.dll", "GetACP", 0, Answer<kCpAnsi>);
+const Registrar r_GetOEMCP("kernel32.dll", "GetOEMCP", 0, Answer<kCpOem>);
 
 uint64_t hle_IsValidCodePage(Ctx& c) {
   const uint32_t code_page = Arg32(c, 0);

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "base/ascii.h"
+#include "hle/answer.h"
 #include "hle/buffers.h"
 #include "hle/kernel32/pending_files.h"
 #include "hle/kernel32/sync.h"
@@ -16,10 +17,9 @@ namespace recomp::hle {
 namespace {
 
 // Only 32-bit guests ask for the version by a call.
-uint64_t hle_GetVersion(Ctx&) {
-  return kWindows32.build << 16 | kWindows32.minor << 8 | kWindows32.major;
-}
-const Registrar r_GetVersion("kernel32.dll", "GetVersion", 0, hle_GetVersion);
+const Registrar r_GetVersion(
+    "kernel32.dll", "GetVersion", 0,
+    Answer<kWindows32.build << 16 | kWindows32.minor << 8 | kWindows32.major>);
 
 uint64_t hle_GetVersionExA(Ctx& c) {
   constexpr uint32_t kExtendedSize = 156;
@@ -78,11 +78,8 @@ uint64_t hle_GetCurrentThread(Ctx&) {
 const Registrar r_GetCurrentThread("kernel32.dll", "GetCurrentThread", 0, hle_GetCurrentThread,
                                    kAlso64);
 
-uint64_t hle_GetCurrentProcessId(Ctx&) {
-  return kGuestProcessId;
-}
 const Registrar r_GetCurrentProcessId("kernel32.dll", "GetCurrentProcessId", 0,
-                                      hle_GetCurrentProcessId, kAlso64);
+                                      Answer<kGuestProcessId>, kAlso64);
 
 uint64_t hle_GetCurrentThreadId(Ctx&) {
   return CurrentThread()->tid;
@@ -116,11 +113,7 @@ uint64_t hle_SetThreadExecutionState(Ctx& c) {
 const Registrar r_SetThreadExecutionState("kernel32.dll", "SetThreadExecutionState", 1,
                                           hle_SetThreadExecutionState);
 
-uint64_t hle_SetConsoleCtrlHandler(Ctx&) {
-  return 1;
-}
-const Registrar r_SetConsoleCtrlHandler("kernel32.dll", "SetConsoleCtrlHandler", 2,
-                                        hle_SetConsoleCtrlHandler);
+const Registrar r_SetConsoleCtrlHandler("kernel32.dll", "SetConsoleCtrlHandler", 2, Answer<1>);
 
 // Only remembered: an exception that no handler takes ends in the runtime's own report.
 uint64_t hle_SetUnhandledExceptionFilter(Ctx& c) {
@@ -130,11 +123,7 @@ uint64_t hle_SetUnhandledExceptionFilter(Ctx& c) {
 const Registrar r_SetUnhandledExceptionFilter("kernel32.dll", "SetUnhandledExceptionFilter", 1,
                                               hle_SetUnhandledExceptionFilter, kAlso64);
 
-uint64_t hle_IsDebuggerPresent(Ctx&) {
-  return 0;
-}
-const Registrar r_IsDebuggerPresent("kernel32.dll", "IsDebuggerPresent", 0, hle_IsDebuggerPresent,
-                                    kAlso64);
+const Registrar r_IsDebuggerPresent("kernel32.dll", "IsDebuggerPresent", 0, Answer<0>, kAlso64);
 
 uint64_t hle_OutputDebugStringA(Ctx& c) {
   std::fprintf(stderr, "[guest] %s", GStr(Arg(c, 0)).c_str());

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/ascii.h"
+#include "hle/answer.h"
 #include "hle/buffers.h"
 #include "hle/kernel32/files.h"
 #include "hle/kernel32/paths.h"
@@ -161,13 +162,8 @@ uint64_t hle_GetFileAttributesExW(Ctx& c) {
 const Registrar r_GetFileAttributesExW("kernel32.dll", "GetFileAttributesExW", 3,
                                        hle_GetFileAttributesExW, kAlso64);
 
-uint64_t hle_SetFileAttributes(Ctx&) {
-  return 1;
-}
-const Registrar r_SetFileAttributesA("kernel32.dll", "SetFileAttributesA", 2,
-                                     hle_SetFileAttributes);
-const Registrar r_SetFileAttributesW("kernel32.dll", "SetFileAttributesW", 2, hle_SetFileAttributes,
-                                     kAlso64);
+const Registrar r_SetFileAttributesA("kernel32.dll", "SetFileAttributesA", 2, Answer<1>);
+const Registrar r_SetFileAttributesW("kernel32.dll", "SetFileAttributesW", 2, Answer<1>, kAlso64);
 
 uint64_t Result(const std::error_code& error) {
   return error ? Fail(ErrnoToWin(error)) : 1;

@@ -1,4 +1,5 @@
 // The guest's calls on its heaps, and global memory.
+#include "hle/answer.h"
 #include "runtime/imports/hle.h"
 #include "runtime/memory/guest_alloc.h"
 #include "runtime/memory/heaps.h"
@@ -91,10 +92,7 @@ uint64_t hle_GlobalLock(Ctx& c) {
 }
 const Registrar r_GlobalLock("kernel32.dll", "GlobalLock", 1, hle_GlobalLock);
 
-uint64_t hle_GlobalUnlock(Ctx&) {
-  return 1;
-}
-const Registrar r_GlobalUnlock("kernel32.dll", "GlobalUnlock", 1, hle_GlobalUnlock);
+const Registrar r_GlobalUnlock("kernel32.dll", "GlobalUnlock", 1, Answer<1>);
 
 uint64_t hle_GlobalSize(Ctx& c) {
   const uint64_t size = HeapSizeProcess(Arg(c, 0));

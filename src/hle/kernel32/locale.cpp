@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "hle/answer.h"
 #include "hle/buffers.h"
 #include "hle/kernel32/text.h"
 #include "hle/win32_errors.h"
@@ -178,13 +179,10 @@ uint64_t hle_LCMapStringA(Ctx& c) {
 }
 const Registrar r_LCMapStringA("kernel32.dll", "LCMapStringA", 6, hle_LCMapStringA);
 
-uint64_t hle_GetUserDefaultLCID(Ctx&) {
-  return kEnglishUnitedStates;
-}
 const Registrar r_GetUserDefaultLCID("kernel32.dll", "GetUserDefaultLCID", 0,
-                                     hle_GetUserDefaultLCID);
+                                     Answer<kEnglishUnitedStates>);
 const Registrar r_GetUserDefaultLangID("kernel32.dll", "GetUserDefaultLangID", 0,
-                                       hle_GetUserDefaultLCID);
+                                       Answer<kEnglishUnitedStates>);
 
 uint64_t hle_IsValidLocale(Ctx& c) {
   const uint32_t locale = Arg32(c, 0);

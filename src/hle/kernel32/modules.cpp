@@ -4,6 +4,7 @@
 #include <mutex>
 
 #include "base/ascii.h"
+#include "hle/answer.h"
 #include "hle/buffers.h"
 #include "hle/kernel32/paths.h"
 #include "hle/kernel32/text.h"
@@ -95,11 +96,8 @@ uint64_t hle_FreeLibrary(Ctx& c) {
 }
 const Registrar r_FreeLibrary("kernel32.dll", "FreeLibrary", 1, hle_FreeLibrary, kAlso64);
 
-uint64_t hle_DisableThreadLibraryCalls(Ctx&) {
-  return 1;
-}
 const Registrar r_DisableThreadLibraryCalls("kernel32.dll", "DisableThreadLibraryCalls", 1,
-                                            hle_DisableThreadLibraryCalls, kAlso64);
+                                            Answer<1>, kAlso64);
 
 // By file name, or by the same without its extension.
 bool NamesExecutable(const std::string& name) {

@@ -5,6 +5,7 @@
 #include <mutex>
 #include <utility>
 
+#include "hle/answer.h"
 #include "hle/win32_errors.h"
 #include "runtime/imports/hle.h"
 
@@ -100,10 +101,7 @@ uint64_t hle_GetStdHandle(Ctx& c) {
 }
 const Registrar r_GetStdHandle("kernel32.dll", "GetStdHandle", 1, hle_GetStdHandle, kAlso64);
 
-uint64_t hle_SetStdHandle(Ctx&) {
-  return 1;
-}
-const Registrar r_SetStdHandle("kernel32.dll", "SetStdHandle", 2, hle_SetStdHandle);
+const Registrar r_SetStdHandle("kernel32.dll", "SetStdHandle", 2, Answer<1>);
 
 }  // namespace
 }  // namespace hle

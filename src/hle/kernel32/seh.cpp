@@ -7,6 +7,7 @@
 #include <cstdio>
 #include <string>
 
+#include "hle/answer.h"
 #include "hle/kernel32/exception_record.h"
 #include "hle/kernel32/seh.h"
 #include "hle/kernel32/seh64.h"
@@ -320,11 +321,8 @@ uint64_t hle_UnhandledExceptionFilter(Ctx& c) {
 const Registrar r_UnhandledExceptionFilter("kernel32.dll", "UnhandledExceptionFilter", 1,
                                            hle_UnhandledExceptionFilter);
 
-uint64_t hle_DispatcherFrameHandler(Ctx&) {
-  return kContinueSearch;
-}
 const Registrar r_DispatcherFrameHandler("kernel32.dll", "@dispatcher_frame", kCallerCleans,
-                                         hle_DispatcherFrameHandler);
+                                         Answer<kContinueSearch>);
 
 }  // namespace
 

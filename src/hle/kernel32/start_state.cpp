@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/ascii.h"
+#include "hle/answer.h"
 #include "hle/buffers.h"
 #include "hle/kernel32/paths.h"
 #include "hle/kernel32/text.h"
@@ -119,13 +120,8 @@ uint64_t hle_GetEnvironmentStringsW(Ctx&) {
 const Registrar r_GetEnvironmentStringsW("kernel32.dll", "GetEnvironmentStringsW", 0,
                                          hle_GetEnvironmentStringsW);
 
-uint64_t hle_FreeEnvironmentStrings(Ctx&) {
-  return 1;
-}
-const Registrar r_FreeEnvironmentStringsA("kernel32.dll", "FreeEnvironmentStringsA", 1,
-                                          hle_FreeEnvironmentStrings);
-const Registrar r_FreeEnvironmentStringsW("kernel32.dll", "FreeEnvironmentStringsW", 1,
-                                          hle_FreeEnvironmentStrings);
+const Registrar r_FreeEnvironmentStringsA("kernel32.dll", "FreeEnvironmentStringsA", 1, Answer<1>);
+const Registrar r_FreeEnvironmentStringsW("kernel32.dll", "FreeEnvironmentStringsW", 1, Answer<1>);
 
 uint64_t hle_GetEnvironmentVariableA(Ctx& c) {
   const std::string name = GStr(Arg(c, 0));

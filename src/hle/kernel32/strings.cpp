@@ -1,6 +1,7 @@
 // Strings, system messages, and what has no meaning here but is called all the same.
 #include <vector>
 
+#include "hle/answer.h"
 #include "hle/win32_errors.h"
 #include "runtime/imports/hle.h"
 #include "runtime/memory/heaps.h"
@@ -73,27 +74,17 @@ uint64_t hle_FormatMessageA(Ctx& c) {
 }
 const Registrar r_FormatMessageA("kernel32.dll", "FormatMessageA", 7, hle_FormatMessageA);
 
-uint64_t hle_IsDBCSLeadByte(Ctx&) {
-  return 0;
-}
-const Registrar r_IsDBCSLeadByte("kernel32.dll", "IsDBCSLeadByte", 1, hle_IsDBCSLeadByte);
-const Registrar r_IsDBCSLeadByteEx("kernel32.dll", "IsDBCSLeadByteEx", 2, hle_IsDBCSLeadByte);
+const Registrar r_IsDBCSLeadByte("kernel32.dll", "IsDBCSLeadByte", 1, Answer<0>);
+const Registrar r_IsDBCSLeadByteEx("kernel32.dll", "IsDBCSLeadByteEx", 2, Answer<0>);
 
-uint64_t hle_SetConsoleTitleA(Ctx&) {
-  return 1;
-}
-const Registrar r_SetConsoleTitleA("kernel32.dll", "SetConsoleTitleA", 1, hle_SetConsoleTitleA);
+const Registrar r_SetConsoleTitleA("kernel32.dll", "SetConsoleTitleA", 1, Answer<1>);
 
 uint64_t hle_GetConsoleTitleA(Ctx&) {
   return Fail(kErrorInvalidHandle);
 }
 const Registrar r_GetConsoleTitleA("kernel32.dll", "GetConsoleTitleA", 2, hle_GetConsoleTitleA);
 
-uint64_t hle_FlushInstructionCache(Ctx&) {
-  return 1;
-}
-const Registrar r_FlushInstructionCache("kernel32.dll", "FlushInstructionCache", 3,
-                                        hle_FlushInstructionCache);
+const Registrar r_FlushInstructionCache("kernel32.dll", "FlushInstructionCache", 3, Answer<1>);
 
 uint64_t hle_CreateProcessA(Ctx& c) {
   const std::string program = GStr(Arg(c, 0));

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <map>
 
+#include "hle/answer.h"
 #include "hle/kernel32/sync.h"
 #include "hle/win32_errors.h"
 #include "runtime/imports/hle.h"
@@ -130,21 +131,11 @@ uint64_t hle_ExitThread(Ctx& c) {
 const Registrar r_ExitThread("kernel32.dll", "ExitThread", 1, hle_ExitThread);
 
 // Host threads keep their priority, whatever the guest asks for.
-uint64_t hle_GetThreadPriority(Ctx&) {
-  return 0;
-}
-const Registrar r_GetThreadPriority("kernel32.dll", "GetThreadPriority", 1, hle_GetThreadPriority);
-
-uint64_t hle_SetPriority(Ctx&) {
-  return 1;
-}
-const Registrar r_SetThreadPriority("kernel32.dll", "SetThreadPriority", 2, hle_SetPriority);
-const Registrar r_SetPriorityClass("kernel32.dll", "SetPriorityClass", 2, hle_SetPriority);
-
-uint64_t hle_GetPriorityClass(Ctx&) {
-  return kNormalPriorityClass;
-}
-const Registrar r_GetPriorityClass("kernel32.dll", "GetPriorityClass", 1, hle_GetPriorityClass);
+const Registrar r_GetThreadPriority("kernel32.dll", "GetThreadPriority", 1, Answer<0>);
+const Registrar r_SetThreadPriority("kernel32.dll", "SetThreadPriority", 2, Answer<1>);
+const Registrar r_SetPriorityClass("kernel32.dll", "SetPriorityClass", 2, Answer<1>);
+const Registrar r_GetPriorityClass("kernel32.dll", "GetPriorityClass", 1,
+                                   Answer<kNormalPriorityClass>);
 
 uint64_t hle_GetProcessAffinityMask(Ctx& c) {
   const gaddr process_mask_out = Arg(c, 1);
@@ -187,11 +178,8 @@ uint64_t hle_CreateToolhelp32Snapshot(Ctx&) {
 const Registrar r_CreateToolhelp32Snapshot("kernel32.dll", "CreateToolhelp32Snapshot", 2,
                                            hle_CreateToolhelp32Snapshot);
 
-uint64_t hle_Thread32(Ctx&) {
-  return 0;
-}
-const Registrar r_Thread32First("kernel32.dll", "Thread32First", 2, hle_Thread32);
-const Registrar r_Thread32Next("kernel32.dll", "Thread32Next", 2, hle_Thread32);
+const Registrar r_Thread32First("kernel32.dll", "Thread32First", 2, Answer<0>);
+const Registrar r_Thread32Next("kernel32.dll", "Thread32Next", 2, Answer<0>);
 
 }  // namespace
 }  // namespace hle

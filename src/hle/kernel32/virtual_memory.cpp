@@ -1,4 +1,5 @@
 // The guest's view of its own address space, and of a machine that never changes.
+#include "hle/answer.h"
 #include "hle/win32_errors.h"
 #include "runtime/imports/hle.h"
 #include "runtime/memory/guest_alloc.h"
@@ -120,10 +121,7 @@ uint64_t hle_VirtualProtect(Ctx& c) {
 }
 const Registrar r_VirtualProtect("kernel32.dll", "VirtualProtect", 4, hle_VirtualProtect);
 
-uint64_t hle_VirtualLock(Ctx&) {
-  return 1;
-}
-const Registrar r_VirtualLock("kernel32.dll", "VirtualLock", 2, hle_VirtualLock);
+const Registrar r_VirtualLock("kernel32.dll", "VirtualLock", 2, Answer<1>);
 
 // MEMORY_BASIC_INFORMATION.
 template <class Word>
