@@ -9,6 +9,7 @@
 #include "port/install/file_digest.h"
 #include "port/install/http.h"
 #include "port/install/window.h"
+#include "port/worker.h"
 
 namespace qv::install {
 namespace {
@@ -71,12 +72,16 @@ std::string Complete(const platform::Fd& part, const std::string& url, uint64_t 
   return error ? error.message() : "";
 }
 
+void Log(const std::string& url, const std::string& why) {
+  std::fprintf(stderr, "download %s: %s\n", url.c_str(), why.empty() ? "done" : why.c_str());
+}
+
 }  // namespace
 
 std::string Download(const std::string& url, uint64_t size, const std::string& sha256,
                      const std::string& target, Task& task) {
   task.total = size;
-  const std::string path = target + ".part";
+  const std::string path = target + kPartEnding;
   std::error_code error;
   std::filesystem::create_directories(std::filesystem::path(target).parent_path(), error);
   // A link is no part of ours. It makes way, and what lies behind it stays as it is.
@@ -87,7 +92,7 @@ std::string Download(const std::string& url, uint64_t size, const std::string& s
   if (part.error()) return part.error().message();
   if (!platform::TryLock(part.get()) || !platform::IsNameOf(path, part.get()) ||
       platform::GetStatus(part.get(), left) || !is_ours()) {
-    return "another Kestrune is downloading the same file";
+    return kBusy;
   }
   const uint64_t earlier = part.Size().value_or(0);
 
@@ -112,8 +117,16 @@ std::string DownloadWithProgress(const std::string& title, const std::string& ur
     why = window.Run(title, [=](Task& task) { return Download(url, size, sha256, target, task); });
   }
   if (window.closed()) why = kClosed;
-  std::fprintf(stderr, "download %s: %s\n", url.c_str(), why.empty() ? "done" : why.c_str());
+  Log(url, why);
   return why;
+}
+
+void DownloadInBackground(const std::string& url, uint64_t size, const std::string& sha256,
+                          const std::string& target) {
+  StartWorker("download", [=] {
+    Task task;
+    Log(url, Download(url, size, sha256, target, task));
+  });
 }
 
 }  // namespace qv::install

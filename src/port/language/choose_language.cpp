@@ -40,14 +40,6 @@ bool IsFile(const std::string& path) {
   return std::filesystem::is_regular_file(path, ignored);
 }
 
-std::vector<std::string> Downloads(const std::string& data) {
-  std::vector<std::string> packs;
-  for (const std::string& name : platform::NamesIn(PacksFolder(data))) {
-    if (name.ends_with(".qvp") && name != ".qvp") packs.push_back(PacksFolder(data) + "/" + name);
-  }
-  return packs;
-}
-
 std::vector<std::string> PacksAtHand(const std::string& data) {
   std::vector<std::string> packs;
   for (const LanguageInfo& language : Languages()) {
@@ -58,44 +50,22 @@ std::vector<std::string> PacksAtHand(const std::string& data) {
   return packs;
 }
 
-// Of the current release; empty when it has to be downloaded.
-std::string CurrentPack(const LanguageInfo& language, const std::string& data) {
-  if (std::string pack = BundledPack(language.code); !pack.empty()) return pack;
-  std::string pack = DownloadedPack(data, language);
-  return IsFile(pack) ? pack : "";
-}
-
-// The latest of the other downloads.
-std::string EarlierPack(const LanguageInfo& language, const std::string& data) {
-  const std::string begin = PacksFolder(data) + "/" + language.code + "-";
-  std::pair latest(std::filesystem::file_time_type::min(), std::string());
-  for (const std::string& pack : Downloads(data)) {
-    const bool fits = pack.starts_with(begin) && pack.find('-', begin.size()) == pack.npos;
-    std::error_code ignored;
-    if (fits) latest = std::max(latest, {std::filesystem::last_write_time(pack, ignored), pack});
-  }
-  return latest.second;
-}
-
-std::string PackAtHand(const LanguageInfo& language, const std::string& data) {
-  const std::string current = CurrentPack(language, data);
-  return current.empty() ? EarlierPack(language, data) : current;
-}
-
 // Empty for English, and when the pack cannot be had: `failure` then says why, unless the player
 // has cancelled. Nothing when the player leaves.
 std::optional<std::string> GetPack(const LanguageInfo& language, const std::string& data,
                                    const LanguageDialogs& dialogs, std::string* failure) {
-  if (std::string pack = CurrentPack(language, data); !pack.empty()) return pack;
+  if (std::string pack = CurrentPack(data, language); !pack.empty()) return pack;
   if (language.url.empty()) return "";
-  recomp::MakeDirs(PacksFolder(data));
   const std::string pack = DownloadedPack(data, language);
+  if (std::string earlier = PackAtHand(data, language); !earlier.empty()) {
+    dialogs.download_later(language.url, language.size, language.sha256, pack);
+    return earlier;
+  }
+  recomp::MakeDirs(PacksFolder(data));
   const std::string why = dialogs.download(language.english + " translation", language.url,
                                            language.size, language.sha256, pack);
   if (why.empty()) return pack;
   if (why == install::kClosed) return std::nullopt;
-  // It serves until the new release is whole.
-  if (std::string earlier = EarlierPack(language, data); !earlier.empty()) return earlier;
   if (why != install::kCancelled) *failure = why;
   return "";
 }
@@ -104,10 +74,14 @@ void DeleteStalePacks(const std::string& data, const std::string& in_use) {
   std::vector<std::string> wanted = {in_use};
   for (const LanguageInfo& language : Languages()) {
     wanted.push_back(DownloadedPack(data, language));
-    wanted.push_back(PackAtHand(language, data));
+    wanted.push_back(wanted.back() + install::kPartEnding);
+    wanted.push_back(PackAtHand(data, language));
   }
   std::vector<std::string> packs = Downloads(data);
   packs.push_back(data + kStrayPack);
+  for (const std::string& name : platform::NamesIn(PacksFolder(data))) {
+    if (name.ends_with(install::kPartEnding)) packs.push_back(PacksFolder(data) + "/" + name);
+  }
   for (const std::string& pack : packs) {
     if (std::ranges::count(wanted, pack) == 0) platform::RemoveFile(pack);
   }
@@ -177,17 +151,19 @@ bool ChooseLanguage(const std::string& game, const std::string& data,
                                  .others = PacksAtHand(data)};
   const std::string lang = Apply(change, data, choice.empty() ? nullptr : &language, dialogs);
   if (found->empty() && lang == "en") {
+    const bool soon_there = failure == install::kBusy;
     if (!failure.empty()) {
+      const std::string again =
+          soon_there ? "" : "; choose " + language.english + " in the main menu to try again";
       dialogs.warn("The " + language.english + " translation could not be downloaded (" + failure +
-                   "). The game starts in English; choose " + language.english +
-                   " in the main menu to try again.");
+                   "). The game starts in English" + again + ".");
     }
     // A download that failed is not tried at every start.
-    if (for_this_run.empty() && ReadFile(saved_path) != "en") {
+    if (!soon_there && for_this_run.empty() && ReadFile(saved_path) != "en") {
       platform::ReplaceFile(saved_path, "en");
     }
   }
-  Publish(lang, lang == change.code ? change.patch : PackAtHand(FindLanguage(lang), data), data,
+  Publish(lang, lang == change.code ? change.patch : PackAtHand(data, FindLanguage(lang)), data,
           saved_path);
   return true;
 }

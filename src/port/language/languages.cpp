@@ -12,9 +12,11 @@
 #include "base/ascii.h"
 #include "base/format.h"
 #include "base/json.h"
+#include "platform/files.h"
 #include "platform/replacement.h"
 #include "port/build_settings.h"
 #include "port/install/http.h"
+#include "port/language/pack.h"
 #include "port/small_files.h"
 #include "port/texts/ui_text.h"
 #include "port/worker.h"
@@ -182,10 +184,39 @@ std::string DownloadedPack(const std::string& data_dir, const LanguageInfo& lang
          language.sha256.substr(0, kDigestInName) + ".qvp";
 }
 
+std::vector<std::string> Downloads(const std::string& data_dir) {
+  std::vector<std::string> packs;
+  for (const std::string& name : recomp::platform::NamesIn(PacksFolder(data_dir))) {
+    if (name.ends_with(".qvp") && name != ".qvp") {
+      packs.push_back(PacksFolder(data_dir) + "/" + name);
+    }
+  }
+  return packs;
+}
+
+std::string CurrentPack(const std::string& data_dir, const LanguageInfo& language) {
+  if (std::string pack = BundledPack(language.code); !pack.empty()) return pack;
+  std::string pack = DownloadedPack(data_dir, language);
+  return translation::IsWholePack(pack) ? pack : "";
+}
+
+std::string PackAtHand(const std::string& data_dir, const LanguageInfo& language) {
+  if (std::string pack = CurrentPack(data_dir, language); !pack.empty()) return pack;
+  const std::string begin = PacksFolder(data_dir) + "/" + language.code + "-";
+  std::pair latest(std::filesystem::file_time_type::min(), std::string());
+  for (const std::string& pack : Downloads(data_dir)) {
+    const bool fits = pack.starts_with(begin) && pack.find('-', begin.size()) == pack.npos;
+    std::error_code ignored;
+    if (fits && translation::IsWholePack(pack)) {
+      latest = std::max(latest, {std::filesystem::last_write_time(pack, ignored), pack});
+    }
+  }
+  return latest.second;
+}
+
 uint64_t PackDownloadSize(const std::string& code) {
   const LanguageInfo language = FindLanguage(code);
-  if (language.url.empty() || !BundledPack(language.code).empty()) return 0;
-  if (Exists(DownloadedPack(DataDir(), language))) return 0;
+  if (language.url.empty() || !PackAtHand(DataDir(), language).empty()) return 0;
   return std::max<uint64_t>(language.size, 1);
 }
 

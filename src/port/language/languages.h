@@ -31,6 +31,12 @@ std::string BundledPack(const std::string& code);
 // Where its download belongs. The name holds part of the digest, so each release has its own.
 std::string PacksFolder(const std::string& data_dir);
 std::string DownloadedPack(const std::string& data_dir, const LanguageInfo& language);
+std::vector<std::string> Downloads(const std::string& data_dir);  // of every language and release
+
+// The pack of the current release, or else the latest download of an earlier one. Empty without
+// any; a download that is not whole counts as none.
+std::string CurrentPack(const std::string& data_dir, const LanguageInfo& language);
+std::string PackAtHand(const std::string& data_dir, const LanguageInfo& language);
 
 // What has to be downloaded before the language can be set, and a sentence that says so: 0 and
 // nothing when its pack is at hand.

@@ -61,6 +61,11 @@ TEST_F(DownloadTest, GoesOnWhereItWasCutOff) {
   EXPECT_EQ(task.done, pack.size());
 }
 
+TEST_F(DownloadTest, ArrivesWhileTheGameRuns) {
+  DownloadInBackground(server.Serve("/p", pack), pack.size(), digest, target);
+  EXPECT_TRUE(WaitUntil([&] { return Arrived(); }));
+}
+
 TEST_F(DownloadTest, MakesTheBestOfWhatLiesThere) {
   struct Case {
     std::string left;

@@ -59,11 +59,17 @@ class GameLanguage : public testing::Test {
     const auto download = [this](const std::string& title, const std::string& url, uint64_t,
                                  const std::string&, const std::string& target) {
       shown.push_back(title);
-      if (download_error.empty()) fs::copy(PackOf(fs::path(url).stem()), target);
+      if (download_error.empty()) {
+        fs::copy(PackOf(fs::path(url).stem()), target, fs::copy_options::overwrite_existing);
+      }
       return download_error;
     };
-    ChooseLanguage(game_dir, data,
-                   {download, [this](const std::string& text) { shown.push_back(text); }});
+    later.clear();
+    const auto download_later = [this](const std::string& url, uint64_t, const std::string&,
+                                       const std::string& target) { later[target] = url; };
+    ChooseLanguage(game_dir, data, {download, download_later, [this](const std::string& text) {
+                                      shown.push_back(text);
+                                    }});
     EXPECT_EQ(recomp::platform::Variable("QV_LANG"), LanguageInUse().lang);
     return LanguageInUse().lang;
   }
@@ -74,6 +80,7 @@ class GameLanguage : public testing::Test {
   std::string game_dir = game.path(), data = player.path();
   std::string download_error;
   Texts shown;
+  std::map<std::string, std::string> later;  // what the last start downloads beside the game
 };
 
 TEST_F(GameLanguage, TheBuiltInOnesStandInForAListThatCannotBeRead) {
@@ -91,7 +98,7 @@ TEST_F(GameLanguage, TheBuiltInOnesStandInForAListThatCannotBeRead) {
   Build().packs["ru"] = {"0123456789abcdef", 7};
   Load("");
   EXPECT_EQ(PackDownloadSize("ru"), 7u);
-  PutContents(player / "packs/ru-0123456789ab.qvp", "");
+  PutContents(player / "packs/ru-0123456789ab.qvp", Contents(PackOf("ru")));
   EXPECT_EQ(PackDownloadSize("ru"), 0u);
 
   Load(ListOf({}));
@@ -169,6 +176,10 @@ TEST_F(GameLanguage, ForOneRunLeavesTheSavedChoiceAlone) {
 TEST_F(GameLanguage, IsEnglishWhenThePackCannotBeHad) {
   const std::pair<const char*, Texts> kCases[] = {
       {"cancelled", {"Russian translation"}},
+      {install::kBusy,
+       {"Russian translation",
+        "The Russian translation could not be downloaded (another Kestrune is downloading the same "
+        "file). The game starts in English."}},
       {"network error",
        {"Russian translation",
         "The Russian translation could not be downloaded (network error). The game starts in "
@@ -180,7 +191,7 @@ TEST_F(GameLanguage, IsEnglishWhenThePackCannotBeHad) {
     download_error = error;
     EXPECT_EQ(Start(), "en");
     EXPECT_EQ(shown, dialogs);
-    EXPECT_EQ(Contents(saved), "en");
+    EXPECT_EQ(Contents(saved), error == std::string(install::kBusy) ? "ru" : "en");
     EXPECT_TRUE(game.IsRestored());
   }
 }
@@ -193,17 +204,33 @@ TEST_F(GameLanguage, KeepsItsPackUntilTheNewReleaseIsThere) {
   const std::string digest = R"("sha256":"b)" + kDigest.substr(1) + "\"";
   Load(ListOf({Record("ru", R"("url":"https://host/ru-extended",)" + digest), other}));
   ASSERT_EQ(Start("ru-RU"), "ru-RU");
-  for (const char* error : {"cancelled", "network error", "network error"}) {
-    download_error = error;
+  const std::string newer = player / "packs/ru-baaaaaaaaaaa.qvp";
+  for (int start = 0; start < 2; ++start) {
     EXPECT_EQ(Start(), "ru");
-    EXPECT_EQ(shown, Texts{"Name translation"});
+    EXPECT_EQ(shown, Texts{});
+    EXPECT_EQ(later, (std::map<std::string, std::string>{{newer, "https://host/ru-extended"}}));
     EXPECT_TRUE(game.Reads({"ru"}));
     EXPECT_EQ(Contents(player / "translation/readme.txt"), "ru readme");
     EXPECT_EQ(Contents(saved), "ru");
+    EXPECT_EQ(PackDownloadSize("ru"), 0u);
   }
-  download_error = "";
+  fs::copy(PackOf("ru-extended"), newer);
   EXPECT_EQ(Start(), "ru");
+  EXPECT_TRUE(later.empty());
   EXPECT_TRUE(game.Reads({"ru-extended"}));
+}
+
+TEST_F(GameLanguage, IsDownloadedAgainWhenItsPackWasCutShort) {
+  const std::string pack = player / "packs/ru-aaaaaaaaaaaa.qvp", whole = Contents(PackOf("ru"));
+  Load(ListOf({Record("ru")}));
+  PutContents(saved, "ru");
+  for (const size_t size : {size_t{0}, whole.size() / 2, whole.size() - 1}) {
+    PutContents(pack, whole.substr(0, size));
+    EXPECT_GT(PackDownloadSize("ru"), 0u);
+    EXPECT_EQ(Start(), "ru");
+    EXPECT_EQ(shown, Texts{"Name translation"});
+    EXPECT_EQ(Contents(pack), whole);
+  }
 }
 
 TEST_F(GameLanguage, IsKnownToEveryPlayerOfTheGame) {
@@ -289,8 +316,11 @@ TEST_F(GameLanguage, ANewReleaseTakesTheOldOnesPlace) {
   ASSERT_EQ(Start("uk"), "uk");
   ASSERT_EQ(Start("ru"), "ru");
   PutContents(player / "uk.qvp", Contents(PackOf("uk")));
+  PutContents(player / "packs/uk-aaaaaaaaaaaa.qvp.part", "this release");
+  PutContents(player / "packs/ru-cccccccccccc.qvp.part", "one in between");
   const std::string newer = R"("url":"https://host/ru-extended","sha256":"b)" + kDigest.substr(1);
   Load(ListOf({Record("ru", newer + "\""), Record("uk")}));
+  fs::copy(PackOf("ru-extended"), player / "packs/ru-baaaaaaaaaaa.qvp");
 
   EXPECT_EQ(Start("en"), "en");
   EXPECT_TRUE(fs::exists(player / "packs/ru-aaaaaaaaaaaa.qvp") && fs::exists(player / "uk.qvp"));
@@ -298,6 +328,8 @@ TEST_F(GameLanguage, ANewReleaseTakesTheOldOnesPlace) {
   EXPECT_TRUE(game.Reads({"ru-extended"}));
   EXPECT_FALSE(fs::exists(player / "packs/ru-aaaaaaaaaaaa.qvp") || fs::exists(player / "uk.qvp"));
   EXPECT_TRUE(fs::exists(player / "packs/uk-aaaaaaaaaaaa.qvp"));
+  EXPECT_TRUE(fs::exists(player / "packs/uk-aaaaaaaaaaaa.qvp.part"));
+  EXPECT_FALSE(fs::exists(player / "packs/ru-cccccccccccc.qvp.part"));
 }
 
 TEST_F(GameLanguage, APackBesideTheProgramNeedsNoDownload) {
