@@ -59,7 +59,10 @@ std::vector<SocketAddress> QueryTargets() {
     return host ? std::vector{*host} : std::vector<SocketAddress>{};
   }
   // The general broadcast takes the default route, which a LAN of its own may not have.
-  std::vector<SocketAddress> targets = platform::BroadcastAddresses();
+  std::vector<SocketAddress> targets;
+  for (const platform::Network& network : platform::Networks()) {
+    targets.push_back(network.broadcast);
+  }
   targets.push_back(platform::kBroadcast);
   targets.push_back(platform::kLoopback);
   return targets;
@@ -171,9 +174,13 @@ SocketAddress net_local_ipv4() {
   // To connect a datagram socket sends nothing, but makes the system choose its address.
   Socket probe;
   probe.Open(Family::kIpv4, Socket::kDatagram);
-  if (Failed(probe.Connect(g_settings.route_probe, {}))) return platform::kLoopback;
-  const SocketAddress chosen = probe.LocalAddress().value_or(SocketAddress{});
-  return chosen.ip == SocketAddress{}.ip ? platform::kLoopback : SocketAddress{.ip = chosen.ip};
+  if (!Failed(probe.Connect(g_settings.route_probe, {}))) {
+    const SocketAddress chosen = probe.LocalAddress().value_or(SocketAddress{});
+    if (chosen.ip != SocketAddress{}.ip) return {.ip = chosen.ip};
+  }
+  // Without a router there is no way to that address, but others on the same network reach us.
+  const std::vector<platform::Network> networks = platform::Networks();
+  return networks.empty() ? platform::kLoopback : networks.front().own;
 }
 
 std::string net_local_ip() {

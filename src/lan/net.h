@@ -117,8 +117,8 @@ net_player* net_player_at(size_t slot);
 std::vector<net_player*> net_players();  // in the order of their slots
 uint32_t net_player_count();
 
-// Where the host sees a joiner's player, and this machine on its default route. Both give
-// 127.0.0.1 when they know no better.
+// Where the host sees a joiner's player, and where others reach this machine: on its default route,
+// or else in the first network that it is on. Both give 127.0.0.1 when they know no better.
 std::string net_player_ip(uint32_t id);
 platform::SocketAddress net_local_ipv4();
 std::string net_local_ip();

@@ -62,8 +62,12 @@ std::optional<SocketAddress> ParseAddress(Family family, const std::string& text
 // A dotted address, or the first IPv4 address of a host's name. May wait for a name server.
 std::optional<SocketAddress> ResolveIpv4(const std::string& name);
 
-// One for each IPv4 network that this machine is on.
-std::vector<SocketAddress> BroadcastAddresses();
+// An IPv4 network that this machine is on, other than that of the machine itself.
+struct Network {
+  SocketAddress own;
+  SocketAddress broadcast;
+};
+std::vector<Network> Networks();
 
 struct TransferFlags {
   bool out_of_band = false;

@@ -1,26 +1,46 @@
 // The transport against a second implementation, in both roles and on real sockets.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <ifaddrs.h>
+#include <net/if.h>
 #include <netdb.h>
+#include <netinet/in.h>
 
 #include <algorithm>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "base/format.h"
+#include "base/scoped_value.h"
 #include "lan/net.h"
 #include "lan/other_side.h"
 #include "private_lan.h"
 
-// The linker sends this program's calls of getaddrinfo here.
+// The linker sends this program's calls of getaddrinfo and getifaddrs here.
 extern "C" decltype(getaddrinfo) __real_getaddrinfo;
 extern "C" int __wrap_getaddrinfo(const char* name, const char* service, const addrinfo* hints,
                                   addrinfo** list) {
   const bool slow = std::string_view(name) == "slow.test";
   if (slow) recomp::lan::net_sleep(1500);
   return __real_getaddrinfo(slow ? "127.0.0.1" : name, service, hints, list);
+}
+
+// The address of the one network that this machine then seems to be on.
+static std::optional<in_addr> g_own_address;
+extern "C" decltype(getifaddrs) __real_getifaddrs;
+extern "C" int __wrap_getifaddrs(ifaddrs** list) {
+  const int result = __real_getifaddrs(list);
+  for (ifaddrs* entry = *list; g_own_address && entry; entry = entry->ifa_next) {
+    const bool stands_in = entry->ifa_flags & IFF_LOOPBACK;
+    entry->ifa_flags = stands_in ? IFF_UP | IFF_RUNNING | IFF_BROADCAST : 0;
+    if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET) {
+      reinterpret_cast<sockaddr_in*>(entry->ifa_addr)->sin_addr = *g_own_address;
+    }
+  }
+  return result;
 }
 
 namespace recomp::lan {
@@ -311,6 +331,12 @@ TEST_F(Transport, HostsUndiscoveredWhenThePortIsTaken) {
   CaptureStderr();
   Host();
   EXPECT_THAT(GetCapturedStderr(), HasSubstr("is taken: others will not find this game\n"));
+}
+
+TEST_F(Transport, MachineWithoutARouterTellsItsAddressInTheNetwork) {
+  g_settings.route_probe = platform::kBroadcast;  // the system refuses that one as well
+  const ScopedValue network(g_own_address, in_addr{htonl(0xC0A80705)});
+  EXPECT_EQ(net_local_ip(), "192.168.7.5");
 }
 
 TEST_F(Transport, JoinerFollowsItsHost) {
