@@ -95,18 +95,26 @@ void Remember(FoundSession answer) {
 
 }  // namespace
 
-Socket OpenDiscoveryPort() {
+void OpenDiscoveryPort() {
+  // The system hands that port out like any other, so it may be taken for a moment only.
+  constexpr uint64_t kRetryMs = 1000;
+  const uint64_t now = net_ms();
+  if (g_net.port_tried_ms && now - *g_net.port_tried_ms < kRetryMs) return;
+  const bool is_retry = std::exchange(g_net.port_tried_ms, now).has_value();
   Socket udp;
   udp.Open(Family::kIpv4, Socket::kDatagram);
   udp.AllowAddressReuse();
   udp.SetNonBlocking(true);
-  if (!Failed(udp.Bind({.port = g_settings.discovery_port}))) return udp;
-  std::fprintf(stderr, "[dplay] discovery port %d is taken: others will not find this game\n",
-               g_settings.discovery_port);
-  return {};
+  if (!Failed(udp.Bind({.port = g_settings.discovery_port}))) {
+    g_net.udp = std::move(udp);
+  } else if (!is_retry) {
+    std::fprintf(stderr, "[dplay] discovery port %d is taken: others will not find this game\n",
+                 g_settings.discovery_port);
+  }
 }
 
 void AnswerQueries() {
+  if (!g_net.udp) OpenDiscoveryPort();
   ReadDatagrams(g_net.udp, sizeof kQueryTag, [](Reader query, const SocketAddress& sender) {
     if (!query.Tag(kQueryTag)) return;
     Bytes answer(std::begin(kAnswerTag), std::end(kAnswerTag));

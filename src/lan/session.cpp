@@ -159,7 +159,7 @@ bool net_host(const net_session& description) {
   net_enum_stop();
   net_close();
   Describe(wanted, NewInstance());
-  g_net.udp = OpenDiscoveryPort();
+  OpenDiscoveryPort();
   Socket& listener = g_net.listener;
   if (Failed(listener.Open(Family::kIpv4, Socket::kStream)) || Failed(listener.Bind({})) ||
       Failed(listener.Listen(kBacklog))) {

@@ -24,7 +24,8 @@ struct State {
 
   // The host's.
   uint32_t next_id = kFirstPlayerId;
-  platform::Socket udp;
+  platform::Socket udp;  // on the discovery port, once that is free
+  std::optional<uint64_t> port_tried_ms;
   platform::Socket listener;
   std::array<uint64_t, kMaxConnections> accepted_ms{};
 
@@ -56,7 +57,7 @@ struct FoundSession {
   platform::SocketAddress address;  // where its host listens
 };
 std::optional<FoundSession> FindSession(const Guid& instance);
-platform::Socket OpenDiscoveryPort();
+void OpenDiscoveryPort();  // tries it once a second at most
 void AnswerQueries();
 
 // players.cpp

@@ -323,14 +323,25 @@ TEST_F(Transport, EventMayCloseTheSessionThatRaisesIt) {
   EXPECT_EQ(net_player_count(), 0u);
 }
 
-TEST_F(Transport, HostsUndiscoveredWhenThePortIsTaken) {
+TEST_F(Transport, HostIsFoundOnceThePortIsFreeThatWasTaken) {
   platform::Socket squatter;
   squatter.Open(platform::Family::kIpv4, platform::Socket::kDatagram);
   squatter.Bind({});
   g_settings.discovery_port = squatter.LocalAddress()->port;
   CaptureStderr();
   Host();
-  EXPECT_THAT(GetCapturedStderr(), HasSubstr("is taken: others will not find this game\n"));
+  net_sleep(1000);
+  net_poll();  // tries it again, and says nothing more
+  EXPECT_EQ(GetCapturedStderr(),
+            FormatText("[dplay] discovery port %d is taken: others will not find this game\n",
+                       g_settings.discovery_port));
+  squatter = {};
+  EXPECT_TRUE(test::WaitUntil([] {
+    net_enum_start("localhost", false);
+    net_poll();
+    net_enum_poll();
+    return !net_sessions().empty();
+  }));
 }
 
 TEST_F(Transport, MachineWithoutARouterTellsItsAddressInTheNetwork) {
