@@ -1,4 +1,5 @@
 // Both sides of the search for sessions, and this machine's own address.
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <future>
@@ -72,6 +73,7 @@ std::vector<SocketAddress> QueryTargets() {
 void SendQueries() {
   g_search.asked = !net_enum_resolves();
   if (!g_search.asked) return;
+  for (FoundSession& entry : g_search.found) ++entry.unanswered;
   for (SocketAddress target : QueryTargets()) {
     target.port = g_settings.discovery_port;
     g_search.disc.Send(kQueryTag, target);
@@ -85,11 +87,27 @@ FoundSession* Cached(const Guid& instance) {
   return nullptr;
 }
 
+// A host that is busy misses a query or answers late. One that is silent for longer has gone.
+bool Answers(const FoundSession& entry) {
+  constexpr int kQueries = 3;
+  constexpr uint64_t kLeastMs = 3000;  // when they follow each other closely
+  return entry.unanswered < kQueries || net_ms() - entry.answered_ms < kLeastMs;
+}
+
 void Remember(FoundSession answer) {
+  std::vector<FoundSession>& found = g_search.found;
   if (FoundSession* const known = Cached(answer.session.instance)) {
-    *known = std::move(answer);
-  } else if (g_search.found.size() < kMaxFound) {
-    g_search.found.push_back(std::move(answer));
+    // A host on the same LAN and VPN answers both ways. The shorter one comes first.
+    const bool is_detour = known->address.ip != answer.address.ip && Answers(*known);
+    if (is_detour) {
+      known->session = std::move(answer.session);
+    } else {
+      *known = std::move(answer);
+    }
+  } else if (found.size() < kMaxFound) {
+    found.push_back(std::move(answer));
+  } else if (const auto gone = std::ranges::find_if_not(found, Answers); gone != found.end()) {
+    *gone = std::move(answer);
   }
 }
 
@@ -154,7 +172,7 @@ void net_enum_poll() {
     if (!answer.Tag(kAnswerTag)) return;
     SessionRecord record = answer.Session().value();
     host.port = record.port;
-    Remember({std::move(record.session), host});
+    Remember({std::move(record.session), host, net_ms()});
   });
 }
 
@@ -164,7 +182,9 @@ void net_enum_stop() {
 
 std::vector<net_session> net_sessions() {
   std::vector<net_session> sessions;
-  for (const FoundSession& entry : g_search.found) sessions.push_back(entry.session);
+  for (const FoundSession& entry : g_search.found) {
+    if (Answers(entry)) sessions.push_back(entry.session);
+  }
   return sessions;
 }
 

@@ -83,7 +83,8 @@ struct net_settings {
 inline constinit net_settings g_settings;
 
 // Finding sessions. Queries go to `extra_host`, or to everybody when it is empty; without one,
-// where the last ones went. Answers stay in a cache until `forget`.
+// where the last ones went. Answers stay in a cache until `forget`; a session is listed as long as
+// it answers, and can be joined also while its host is too busy for that.
 void net_enum_start(std::optional<std::string_view> extra_host, bool forget);
 void net_enum_poll();
 void net_enum_stop();

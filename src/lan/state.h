@@ -55,6 +55,8 @@ void AwaitHost(bool (*answered)());
 struct FoundSession {
   net_session session;
   platform::SocketAddress address;  // where its host listens
+  uint64_t answered_ms = 0;
+  int unanswered = 0;  // queries since then
 };
 std::optional<FoundSession> FindSession(const Guid& instance);
 void OpenDiscoveryPort();  // tries it once a second at most

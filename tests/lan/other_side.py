@@ -372,6 +372,18 @@ def host_of_many():
     Host(SESSION_THERE, answers).accept()
 
 
+def host_with_a_vpn():
+    vpn = socket.socket(type=socket.SOCK_DGRAM)
+    vpn.bind(("127.0.0.3", 0))
+
+    class HostOnBoth(Host):
+        def reply(self, datagram, sender):
+            super().reply(datagram, sender)
+            vpn.sendto(b"CDPR" + session_record(self.session._replace(name=b"By VPN")), sender)
+
+    HostOnBoth(SESSION_THERE).accept()
+
+
 def host_that_is_mute():
     Host(SESSION_THERE).accept().expect_end()
 

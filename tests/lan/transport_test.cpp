@@ -397,6 +397,37 @@ TEST_F(Transport, CacheHoldsSixteenSessionsAndTheLatestAnswerOfEach) {
   EXPECT_EQ(net_sessions().size(), 16u);
 }
 
+TEST_F(Transport, GameThatAnswersNoMoreMakesRoomForANewOne) {
+  const auto ask = [] {
+    net_enum_start(std::nullopt, false);
+    net_enum_poll();
+    return net_sessions();
+  };
+  {
+    const OtherSide hosts("host_of_many");
+    Find();
+    ASSERT_TRUE(test::WaitUntil([&] { return ask().size() == 16; }));
+  }
+  ask();
+  EXPECT_EQ(ask().size(), 16u) << "they may be busy";
+  const OtherSide host("host_that_is_mute");
+  EXPECT_TRUE(test::WaitUntil([&] {
+    const std::vector<net_session> sessions = ask();
+    return sessions.size() == 1 && sessions[0].name == "Over there";
+  }));
+}
+
+TEST_F(Transport, SessionIsJoinedTheWayWhoseAnswerComesFirst) {
+  const OtherSide host("host_with_a_vpn");
+  const Guid instance = Find("localhost");
+  ASSERT_TRUE(test::WaitUntil([] {
+    net_enum_start(std::nullopt, false);
+    net_enum_poll();
+    return net_sessions().at(0).name == "By VPN";
+  }));
+  EXPECT_EQ(net_session_host(instance)->ip_text(), "127.0.0.1");
+}
+
 TEST_F(Transport, JoinSaysWhyItFails) {
   for (const auto& [role, line] : {std::pair{"host_that_is_mute", "complete the TCP handshake"},
                                    std::pair{"host_that_is_gone", "(socket error 10061)"}}) {
