@@ -21,6 +21,8 @@ constexpr size_t kLargestDatagram = 4096;
 
 using Lookup = std::shared_future<std::optional<SocketAddress>>;
 
+}  // namespace
+
 struct Search {
   Socket disc;
   std::string extra_host;
@@ -28,6 +30,9 @@ struct Search {
   bool asked = true;
   std::vector<FoundSession> found;
 };
+
+namespace {
+
 Search g_search;
 
 // On a thread of its own: a name server that does not answer is given many seconds.
@@ -178,6 +183,12 @@ void net_enum_poll() {
 
 void net_enum_stop() {
   g_search.disc = {};
+}
+
+net_enum_aside::net_enum_aside() : outer_(std::make_unique<Search>(std::exchange(g_search, {}))) {}
+
+net_enum_aside::~net_enum_aside() {
+  g_search = std::move(*outer_);
 }
 
 std::vector<net_session> net_sessions() {

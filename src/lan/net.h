@@ -10,6 +10,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -91,6 +92,17 @@ void net_enum_stop();
 bool net_enum_resolves();  // the host's name is still being looked up, and no query has gone out
 std::vector<net_session> net_sessions();
 std::optional<platform::SocketAddress> net_session_host(const Guid& instance);
+
+// While this lives, the search is another one, with a cache of its own. The one before goes on
+// after it.
+class net_enum_aside {
+ public:
+  net_enum_aside();
+  ~net_enum_aside();
+
+ private:
+  std::unique_ptr<struct Search> outer_;
+};
 
 // The session. To host or join one ends the last one, and the search.
 bool net_host(const net_session& description);

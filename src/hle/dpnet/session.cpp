@@ -27,14 +27,14 @@ bool CreateOwnPlayer(ByteView connect_data, uint32_t flags, uint32_t context) {
   return peer.local != 0;
 }
 
+// All zero when only a look at the host can tell it.
 lan::Guid InstanceToJoin(const lan::net_session& description, const Address* host) {
   lan::Guid instance = description.instance;
   const comp* const found = host ? host->Find(kInstanceComponent) : nullptr;
   if (instance == lan::Guid{} && found) {
     std::copy_n(found->value.begin(), instance.size(), instance.begin());
   }
-  if (instance != lan::Guid{}) return instance;
-  return LookForSession(host ? host->comp_text() : "", description.app);
+  return instance;
 }
 
 // The host's transport gives a player its id before the host's game is asked. One that the game
@@ -76,7 +76,12 @@ uint32_t JoinSession(const lan::net_session& description, const Address* host,
                      ByteView connect_data, uint32_t player_context) {
   PeerState& peer = Peer();
   const ScopedValue joining(peer.joining, true);
-  const lan::Guid instance = InstanceToJoin(description, host);
+  lan::Guid instance = InstanceToJoin(description, host);
+  std::optional<lan::net_enum_aside> look;  // beside the game's own search
+  if (instance == lan::Guid{}) {
+    look.emplace();
+    instance = LookForSession(host ? host->comp_text() : "", description.app);
+  }
   ListenToTransport();
   const size_t queue_length = peer.queue.size();
   if (lan::net_join(instance)) {

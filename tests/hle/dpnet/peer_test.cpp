@@ -21,6 +21,7 @@
 namespace recomp::test {
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::IsEmpty;
@@ -289,6 +290,17 @@ TEST_F(DirectPlay, TwoGamesMeetByHostNameAtTheSecondTryAndOneDies) {
   ::kill(host, SIGKILL);
   ::waitpid(host, nullptr, 0);
   EXPECT_THAT(Heard(3), ElementsAre("16: 10 80158160 0 0", "9: 10 100 0 3", "9: 10 102 bb 3"));
+}
+
+TEST_F(DirectPlay, SearchGoesOnAfterAConnectToAnAddressWhereNobodyPlays) {
+  const OtherSide host("host_that_is_mute");
+  Peer(kEnumHosts, 0, 0, 0, 0, 0, -1, 20, 0, 0xEE, 0, 0);
+  Heard(1);
+  const uint32_t address = NewAddress();
+  Call("dpnet.dll", "IDirectPlay8Address::BuildFromURLA", address, "hostname=127.0.0.2");
+  EXPECT_EQ(Connect(Description(), address, 0, kSync), 0x80158400);
+  EXPECT_THAT(std::exchange(heard_, {}), Contains(EndsWith(" cc 80158400 0 0")));
+  EXPECT_THAT(Heard(1), Contains("b: 20 0 0 ee a"));
 }
 
 TEST_F(DirectPlay, SearchesEndAndAConnectToNobodyFails) {
