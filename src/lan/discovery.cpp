@@ -64,13 +64,13 @@ std::vector<SocketAddress> QueryTargets() {
     const auto& host = g_search.lookup.get();
     return host ? std::vector{*host} : std::vector<SocketAddress>{};
   }
+  // This machine's own game comes first, so that it is played without any network.
+  std::vector<SocketAddress> targets{platform::kLoopback};
   // The general broadcast takes the default route, which a LAN of its own may not have.
-  std::vector<SocketAddress> targets;
   for (const platform::Network& network : platform::Networks()) {
     targets.push_back(network.broadcast);
   }
   targets.push_back(platform::kBroadcast);
-  targets.push_back(platform::kLoopback);
   return targets;
 }
 
@@ -92,11 +92,12 @@ FoundSession* Cached(const Guid& instance) {
   return nullptr;
 }
 
-// A host that is busy misses a query or answers late. One that is silent for longer has gone.
+// A host that is busy misses a query or answers late. One that has left three unanswered is gone;
+// the latest does not count, as its answer may be under way.
 bool Answers(const FoundSession& entry) {
   constexpr int kQueries = 3;
   constexpr uint64_t kLeastMs = 3000;  // when they follow each other closely
-  return entry.unanswered < kQueries || net_ms() - entry.answered_ms < kLeastMs;
+  return entry.unanswered <= kQueries || net_ms() - entry.answered_ms < kLeastMs;
 }
 
 void Remember(FoundSession answer) {

@@ -62,9 +62,10 @@ std::optional<SocketAddress> ParseAddress(Family family, const std::string& text
 // A dotted address, or the first IPv4 address of a host's name. May wait for a name server.
 std::optional<SocketAddress> ResolveIpv4(const std::string& name);
 
-// An IPv4 network that this machine is on, other than that of the machine itself.
+// An IPv4 network that this machine is on with others. Those with nobody at the other end, such as
+// one whose cable is out, come last.
 struct Network {
-  SocketAddress own;
+  SocketAddress own;  // the machine's address there
   SocketAddress broadcast;
 };
 std::vector<Network> Networks();

@@ -149,18 +149,18 @@ std::vector<Network> Networks() {
   ifaddrs* list = nullptr;
   if (::getifaddrs(&list) != 0) return {};
   const ScopeExit free_list([list] { ::freeifaddrs(list); });
-  // One without a cable, or a bridge with nobody on it, is up but does not run.
-  constexpr unsigned kInUse = IFF_UP | IFF_RUNNING | IFF_BROADCAST;
   std::vector<Network> networks;
+  size_t running = 0;
   for (const ifaddrs* entry = list; entry; entry = entry->ifa_next) {
-    if ((entry->ifa_flags & kInUse) != kInUse) continue;
+    if (!(entry->ifa_flags & IFF_UP) || !(entry->ifa_flags & IFF_BROADCAST)) continue;
     if (!entry->ifa_addr || !entry->ifa_netmask || entry->ifa_addr->sa_family != AF_INET) continue;
     // From the mask, since an address that was set by hand often names no broadcast address.
     const SocketAddress own = *FromHost(*entry->ifa_addr);
     const SocketAddress mask = FromHost(*entry->ifa_netmask).value_or(kBroadcast);
     SocketAddress broadcast = own;
     for (size_t i = 0; i < own.ip_bytes().size(); ++i) broadcast.ip[i] |= ~mask.ip[i];
-    networks.push_back({own, broadcast});
+    const size_t place = entry->ifa_flags & IFF_RUNNING ? running++ : networks.size();
+    networks.insert(networks.begin() + static_cast<ptrdiff_t>(place), {own, broadcast});
   }
   return networks;
 }
