@@ -103,9 +103,9 @@ bool Answers(const FoundSession& entry) {
 void Remember(FoundSession answer) {
   std::vector<FoundSession>& found = g_search.found;
   if (FoundSession* const known = Cached(answer.session.instance)) {
-    // A host on the same LAN and VPN answers both ways. The shorter one comes first.
-    const bool is_detour = known->address.ip != answer.address.ip && Answers(*known);
-    if (is_detour) {
+    // A host on the same LAN and VPN answers each query both ways. The shorter one comes first, but
+    // not always at once: on the LAN the two machines may have to find each other.
+    if (known->unanswered == 0) {
       known->session = std::move(answer.session);
     } else {
       *known = std::move(answer);

@@ -377,9 +377,14 @@ def host_with_a_vpn():
     vpn.bind(("127.0.0.3", 0))
 
     class HostOnBoth(Host):
-        def reply(self, datagram, sender):
-            super().reply(datagram, sender)
-            vpn.sendto(b"CDPR" + session_record(self.session._replace(name=b"By VPN")), sender)
+        def answer(self, _):
+            ways = [vpn, self.udp]  # on the LAN the first answer has to find its way
+            while True:
+                _, sender = self.udp.recvfrom(4096)
+                for way, name in zip(ways, (b"First", b"Last")):
+                    record = session_record(self.session._replace(name=name))
+                    way.sendto(b"CDPR" + record, sender)
+                ways = [self.udp, vpn]
 
     HostOnBoth(SESSION_THERE).accept()
 

@@ -132,10 +132,7 @@ class Host:
         while True:
             query, sender = self.udp.recvfrom(4096)
             for datagram in datagrams if query == b"CDPQ" else []:
-                self.reply(datagram, sender)
-
-    def reply(self, datagram, sender):
-        self.udp.sendto(datagram, sender)
+                self.udp.sendto(datagram, sender)
 
     def accept(self):
         return Link(self.listener.accept()[0])

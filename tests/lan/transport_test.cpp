@@ -420,12 +420,13 @@ TEST_F(Transport, GameThatAnswersNoMoreMakesRoomForANewOne) {
 TEST_F(Transport, SessionIsJoinedTheWayWhoseAnswerComesFirst) {
   const OtherSide host("host_with_a_vpn");
   const Guid instance = Find("localhost");
-  ASSERT_TRUE(test::WaitUntil([] {
+  EXPECT_TRUE(test::WaitUntil([&] {
     net_enum_start(std::nullopt, false);
+    net_sleep(50);
     net_enum_poll();
-    return net_sessions().at(0).name == "By VPN";
+    return net_sessions().at(0).name == "Last" &&
+           net_session_host(instance)->ip_text() == "127.0.0.1";
   }));
-  EXPECT_EQ(net_session_host(instance)->ip_text(), "127.0.0.1");
 }
 
 TEST_F(Transport, JoinSaysWhyItFails) {
