@@ -50,8 +50,9 @@ class Connection {
   // What the other machine has no room for stays here. The system would take a machine that is full
   // for one that is gone, if it had more to send to it.
   void flush_output();
-  // Before the end: the system still sends what it has been given.
-  void HandOver();
+  // Before the end, until nothing is left: also what the other machine has no room for is given to
+  // the system, and what comes from there is dropped. Tells how much is not confirmed yet.
+  size_t Finish();
 
   // A full queue ends its connection, so without a limit a fast sender could throw a slow reader
   // out. A frame beyond its source's share of this queue is a reason to let the source wait until

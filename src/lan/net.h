@@ -2,8 +2,8 @@
 // to the host, which hands out the player ids and passes on what joiners send to each other.
 //
 // There is no lock here, and no thread but for the look-up of a host's name. All work happens
-// inside these calls, and so do the events. Only net_join and net_create_player wait, each time for
-// 3 seconds at most.
+// inside these calls, and so do the events. Only net_join, net_create_player and what ends a
+// session wait, each time for 3 seconds at most.
 #pragma once
 
 #include <array>
@@ -62,8 +62,8 @@ struct net_events {
   void (*session_changed)(const net_session&) = nullptr;
   // Not an event: whether there is room for more of them. Without it a poll reads nothing.
   bool (*has_room)() = nullptr;
-  // Nor is this: it runs each wait. Other threads may use the transport meanwhile, but neither open
-  // nor close a session.
+  // Nor is this: it runs each wait. Other threads may use the transport meanwhile, but while one
+  // enters a session, none opens or closes another.
   void (*wait)(const std::function<void()>& wait) = nullptr;
 };
 void net_set_events(const net_events& events);
@@ -108,7 +108,8 @@ class net_enum_aside {
 bool net_host(const net_session& description);
 bool net_join(const Guid& instance);
 void net_poll();
-void net_close();  // raises no event
+// Waits until the others have all that they were sent. Raises no event.
+void net_close();
 bool net_is_open();
 bool net_is_host();
 const net_session& net_current();

@@ -148,6 +148,22 @@ SocketError connect_to_host(Socket& socket, const platform::SocketAddress& addre
   return error;
 }
 
+// What is not confirmed when a connection ends is lost as soon as the other side speaks.
+void AwaitReceipts(Connections& conns) {
+  constexpr uint32_t kStandstillMs = 500;
+  const uint64_t start = net_ms();
+  uint64_t last_progress = start;
+  for (size_t before = SIZE_MAX;;) {
+    size_t left = 0;
+    for (auto& conn : conns) left += conn ? conn->Finish() : 0;
+    const uint64_t now = net_ms();
+    if (left < before) last_progress = now;
+    before = left;
+    if (left == 0 || now - start >= kPatienceMs || now - last_progress >= kStandstillMs) return;
+    Wait([] { net_sleep(kWaitStepMs); });
+  }
+}
+
 }  // namespace
 
 void net_set_events(const net_events& events) {
@@ -217,10 +233,9 @@ void net_poll() {
 }
 
 void net_close() {
-  for (auto& conn : g_net.conns) {
-    if (conn) conn->HandOver();
-  }
-  g_net = {};
+  // By now there is no session, whatever other threads do meanwhile.
+  Connections conns = std::exchange(g_net, {}).conns;
+  AwaitReceipts(conns);
 }
 
 bool net_is_open() {

@@ -15,12 +15,14 @@ namespace recomp::lan {
 inline constexpr int kHostConnection = 0;  // a joiner's only one
 inline constexpr uint32_t kFirstPlayerId = 256;
 
+using Connections = std::array<std::optional<Connection>, kMaxConnections>;
+
 struct State {
   bool open = false;
   bool host = false;
   net_session session;
   std::array<std::optional<net_player>, kMaxPlayers> players;
-  std::array<std::optional<Connection>, kMaxConnections> conns;
+  Connections conns;
 
   // The host's.
   uint32_t next_id = kFirstPlayerId;

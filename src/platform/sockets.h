@@ -125,7 +125,9 @@ class Socket {
   SocketError BytesReadable(uint32_t& count) const;
   // Ends the waits of other threads in Receive, for good.
   void WakeReceivers();
-  // What the other end of a stream still has room for, beside all that it has been sent.
+  // What the other end of a stream has been sent and has not confirmed.
+  size_t Unconfirmed() const;
+  // What it still has room for beside that.
   size_t PeerRoom() const;
 
  private:

@@ -201,12 +201,44 @@ def sixteen_at_once():
     same(len(waiting), 16)
 
 
+SAVED_GAME = bytes(1 << 20)
+
+
+def hear_out(link, own_id, leaver_id):
+    """And talk in the middle of it. The leaver has gone by then, unless it waits."""
+    link.stream.peek(1)
+    link.send(data(own_id, 256, b"chat"))
+    link.expect(data(leaver_id, 0, SAVED_GAME))
+
+
+def two_talkative_listeners():
+    links = [join(b"Listener"), join(b"Listener")]
+    same(links[0][0].read()[0], PLAYER_NEW)
+    links[1][0].send(data(links[1][1], 256, b"end it"))
+    for link, own_id in links:
+        hear_out(link, own_id, 256)
+
+
+def listener_with_a_bad_link():
+    link, own_id = join(b"Listener")
+    take_packets(link, False)
+    link.send(data(own_id, 256, b"end it"))
+    time.sleep(0.1)
+    link.send(data(own_id, 256, b"chat"))
+    take_packets(link, True)
+    link.expect(data(256, own_id, b"last words"))
+
+
+def player_with_nothing_to_say():
+    join(b"Idle")[0].expect_end()
+
+
 def late_listener():
     link, own_id = join(b"Listener")
     link.send(data(own_id, 256, b"end it"))
     time.sleep(0.1)
     link.send(data(own_id, 256, b"chat"))
-    time.sleep(0.5)
+    time.sleep(2)
     link.expect(data(256, own_id, bytes(500_000)))
     link.expect_end()
 
@@ -391,6 +423,12 @@ def host_with_a_vpn():
 
 def host_that_is_mute():
     Host(SESSION_THERE).accept().expect_end()
+
+
+def host_that_is_talkative():
+    link = Host(SESSION_THERE).accept()
+    link.send(frame(WELCOME))
+    hear_out(link, 256, 300)
 
 
 def host_that_is_gone():

@@ -224,14 +224,48 @@ TEST_F(Transport, LastWordsAreHeardAlsoWhenOthersTalk) {
   EXPECT_THAT(g_heard, Contains("257>256 last words"));
 }
 
-TEST_F(Transport, WhatWasSentBeforeTheEndStillArrives) {
+TEST_F(Transport, WhatWasSentBeforeTheEndArrivesWhileOthersTalk) {
+  const Bytes saved_game(1 << 20);
+  Host();
+  OtherSide guests("two_talkative_listeners");
+  ASSERT_TRUE(PollUntil("258>256 end it"));
+  net_send(256, kAllPlayers, saved_game);
+  net_close();
+  EXPECT_EQ(guests.Wait(), 0);
+
+  OtherSide host("host_that_is_talkative");
+  ASSERT_TRUE(net_join(Find()));
+  net_send(300, kAllPlayers, saved_game);
+  net_close();
+  EXPECT_EQ(host.Wait(), 0);
+}
+
+TEST_F(Transport, LastWordsAreRepeatedUntilTheyAreHeard) {
+  Host();
+  OtherSide others("listener_with_a_bad_link");
+  ASSERT_TRUE(PollUntil("257>256 end it"));
+  net_send(256, 257, Data("last words"));
+  net_close();
+  EXPECT_EQ(others.Wait(), 0);
+}
+
+TEST_F(Transport, CloseWaitsForNobodyWhoReadsNothingOrHasHeardAll) {
   Host();
   OtherSide others("late_listener");
   ASSERT_TRUE(PollUntil("257>256 end it"));
   net_sleep(200);  // while it goes on talking
   net_send(256, 257, Bytes(500'000));
+  const uint64_t start = net_ms();
   net_close();
+  EXPECT_LT(net_ms() - start, 1500u) << "and it begins to listen only later";
   EXPECT_EQ(others.Wait(), 0);
+
+  Host();
+  const OtherSide idle("player_with_nothing_to_say");
+  ASSERT_TRUE(PollUntil("new 257 Idle"));
+  net_sleep(200);
+  net_set_events({.wait = [](const std::function<void()>&) { FAIL() << "a wait for nothing"; }});
+  net_close();
 }
 
 TEST_F(Transport, ConnectionWithoutAPlayerMakesRoomForANewcomer) {

@@ -68,6 +68,7 @@ uint32_t new_handle() {
 }
 
 bool HostSession(const lan::net_session& description, uint32_t player_context) {
+  const ScopedValue joining(Peer().joining, true);
   ListenToTransport();
   return lan::net_host(description) && CreateOwnPlayer({}, PlayerInfo::kHost, player_context);
 }
@@ -93,8 +94,8 @@ uint32_t JoinSession(const lan::net_session& description, const Address* host,
 }
 
 void LeaveSession() {
+  Peer().local = 0;  // first, since another thread may enter the next session meanwhile
   lan::net_close();
-  Peer().local = 0;
 }
 
 void AnnounceOwnInfo() {

@@ -276,14 +276,19 @@ void Socket::WakeReceivers() {
   ::shutdown(fd_, SHUT_RDWR);  // of a datagram socket without a peer too, although that then fails
 }
 
+size_t Socket::Unconfirmed() const {
+  int size = 0;
+  ::ioctl(fd_, TIOCOUTQ, &size);
+  return static_cast<size_t>(size);
+}
+
 size_t Socket::PeerRoom() const {
   // In this order: what arrives in between then only makes the answer too small.
-  int under_way = 0;
-  ::ioctl(fd_, TIOCOUTQ, &under_way);
+  const size_t under_way = Unconfirmed();
   tcp_info info{.tcpi_snd_wnd = UINT32_MAX};  // stays so where the system does not tell
   socklen_t size = sizeof info;
   ::getsockopt(fd_, IPPROTO_TCP, TCP_INFO, &info, &size);
-  return static_cast<size_t>(std::max<int64_t>(0, int64_t{info.tcpi_snd_wnd} - under_way));
+  return info.tcpi_snd_wnd - std::min<size_t>(info.tcpi_snd_wnd, under_way);
 }
 
 SocketError Socket::BytesReadable(uint32_t& count) const {
