@@ -96,8 +96,17 @@ bool TakeAnswer(dmsg& message) {
   return context.has_value();
 }
 
+// The message that will tell of that player's end.
+const dmsg* EndOf(uint32_t id) {
+  const auto& queue = Peer().queue;
+  const auto end = std::ranges::find_if(queue, [id](const dmsg& message) {
+    return message.type == kDestroyPlayer && message.subject == id;
+  });
+  return end == queue.end() ? nullptr : &*end;
+}
+
 size_t SizeInQueue(const dmsg& message) {
-  return sizeof message + message.data.size();
+  return sizeof message + message.data.size() + message.player.data.size();
 }
 
 dmsg TakeFirst() {
@@ -267,7 +276,11 @@ void post(dmsg message) {
 
 void PostDestroyPlayer(const net_player& player, DestroyReason reason) {
   if (Peer().ended) return;  // this one has gone with all the others
-  post({kDestroyPlayer, player.id, player.context, reason});
+  post({.type = kDestroyPlayer,
+        .subject = player.id,
+        .context = player.context,
+        .result = reason,
+        .player = player});
 }
 
 void PostDestroyAll(DestroyReason reason) {
@@ -291,12 +304,16 @@ void ForgetSession(size_t queue_length) {
   peer.queue.erase(rest, peer.queue.end());
 }
 
+const net_player* KnownPlayer(uint32_t id) {
+  if (const net_player* const player = lan::net_player_by_id(id)) return player;
+  const dmsg* const end = EndOf(id);
+  return end ? &end->player : nullptr;
+}
+
 std::optional<uint32_t> PlayerContext(uint32_t id) {
   if (const net_player* const player = lan::net_player_by_id(id)) return player->context;
-  const auto gone = std::ranges::find_if(Peer().queue, [id](const dmsg& message) {
-    return message.type == kDestroyPlayer && message.subject == id;
-  });
-  return gone == Peer().queue.end() ? std::nullopt : ContextFor(*gone);
+  const dmsg* const end = EndOf(id);
+  return end ? ContextFor(*end) : std::nullopt;
 }
 
 void ListenToTransport() {

@@ -24,6 +24,7 @@ struct dmsg {
   uint32_t result = 0;  // or why the player is destroyed
   Bytes data;
   lan::net_session session;  // of a host's answer
+  lan::net_player player;    // that is destroyed
 };
 
 // A search for sessions. Each round reports them all again.
@@ -80,7 +81,8 @@ void PostDestroyAll(DestroyReason reason);  // once for each session
 void PostSessionEnd(uint32_t result);
 // Takes back what a session has had to tell since the queue was that long.
 void ForgetSession(size_t queue_length);
-// What the game has attached to a player, until it has heard that the player is gone.
+// A player, and what the game has attached to it, until the game has heard that the player is gone.
+const lan::net_player* KnownPlayer(uint32_t id);
 std::optional<uint32_t> PlayerContext(uint32_t id);
 void ListenToTransport();
 // Calls the game's handler for each message. Inside that handler, and without one, they wait. The

@@ -232,7 +232,7 @@ uint64_t p_SetPeerInfo(Ctx& c) {
 }
 
 uint64_t p_GetPeerInfo(Ctx& c) {
-  const lan::net_player* const player = lan::net_player_by_id(Arg32(c, 1));
+  const lan::net_player* const player = KnownPlayer(Arg32(c, 1));
   const uint32_t buffer = Arg32(c, 2);
   const gaddr size = Arg(c, 3);
   if (!player) return kNoSuchPlayer;

@@ -174,11 +174,17 @@ TEST_F(DirectPlay, PlayerThatLeavesAtOnceIsDestroyedWithItsContext) {
   EXPECT_THAT(Heard(3), ElementsAre("e: 24 ", "7: c 101 0", "9: 10 101 77 2"));
 }
 
-TEST_F(DirectPlay, LastMessageOfAPlayerHasItsContext) {
+TEST_F(DirectPlay, LastMessageOfAPlayerHasItsContextAndName) {
   HostQuietly();
   react_ = [this](MessageId id, uint32_t m) {
     if (id == kCreatePlayer) Wr32(m + 8, 0x77);
-    return id == kReceive ? Peer(kGetPlayerContext, 257, out_, 0) : 0;
+    if (id == kReceive) {
+      Wr32(size_, 100);
+      EXPECT_EQ(Peer(kGetPeerInfo, 257, out_, size_, 0), 0u);
+      EXPECT_EQ(GWStr(out_ + 24), u"Eve");
+      EXPECT_EQ(Peer(kGetPlayerContext, 257, out_, 0), 0u);
+    }
+    return 0;
   };
   OtherSide joiner("game_joiner_that_says_goodbye");
   Heard(2);
@@ -187,6 +193,7 @@ TEST_F(DirectPlay, LastMessageOfAPlayerHasItsContext) {
   EXPECT_THAT(Heard(2), ElementsAre("11: 18 101 77 bye", "9: 10 101 77 2"));
   EXPECT_EQ(Rd32(out_), 0x77u);
   EXPECT_EQ(Peer(kGetPlayerContext, 257, out_, 0), 0x801583B0);
+  EXPECT_EQ(Peer(kGetPeerInfo, 257, out_, size_, 0), 0x801583B0);
 }
 
 TEST_F(DirectPlay, JoinerFindsItsHostAndIsRemovedByIt) {
