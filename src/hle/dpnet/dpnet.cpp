@@ -67,7 +67,7 @@ void EnableDirectPlay() {
 void PumpDirectPlay(Ctx& ctx) {
   using namespace dpnet;
   const Turn turn;
-  if (Peer().handler == 0 || Peer().delivering || Peer().joining) return;
+  if (Peer().handler == 0 || Peer().deliverer || Peer().joining) return;
   if (lan::net_is_open()) lan::net_poll();
   enum_step();
   deliver(ctx);

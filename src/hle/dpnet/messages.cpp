@@ -4,11 +4,9 @@
 
 #include "base/format.h"
 #include "base/scope_exit.h"
-#include "base/scoped_value.h"
 #include "hle/dpnet/objects.h"
 #include "hle/dpnet/peer.h"
 #include "hle/dpnet/turn.h"
-#include "hle/user32/host.h"
 #include "runtime/memory/heaps.h"
 #include "runtime/process/log.h"
 #include "runtime/threads/thread.h"
@@ -252,13 +250,15 @@ void deliver_one(Ctx& ctx, const dmsg& message) {
   }
 }
 
-// The main thread may itself be waiting for the calling one.
-void AwaitDelivery() {
-  constexpr uint32_t kPatienceMs = 2000;
-  const uint64_t deadline = lan::net_ms() + kPatienceMs;
+// Unless no message gets through: the handler may itself be waiting for the calling thread.
+void AwaitOtherDelivery() {
+  constexpr uint32_t kPatienceMs = 500;
   const PeerState& peer = Peer();
-  const uint32_t deliveries = peer.deliveries;
-  while (peer.handler != 0 && peer.deliveries == deliveries && lan::net_ms() < deadline) Rest();
+  uint32_t n_heard = peer.n_heard;
+  for (uint64_t since = lan::net_ms(); peer.deliverer && lan::net_ms() - since < kPatienceMs;) {
+    Rest();
+    if (std::exchange(n_heard, peer.n_heard) != peer.n_heard) since = lan::net_ms();
+  }
 }
 
 }  // namespace
@@ -326,17 +326,20 @@ void ListenToTransport() {
 
 void deliver(Ctx& ctx) {
   PeerState& peer = Peer();
-  if (!OnMainThread()) return AwaitDelivery();
-  if (peer.delivering) return;
-  const ScopedValue delivering(peer.delivering, true);
-  // The handler is tested each time, because it may call Close.
-  while (peer.handler != 0 && !peer.joining && !peer.queue.empty()) {
+  if (peer.deliverer == &ctx) return;
+  AwaitOtherDelivery();
+  peer.deliverer = &ctx;
+  const auto delivers = [&] { return peer.deliverer == &ctx; };
+  const ScopeExit end([&] {
+    if (delivers()) peer.deliverer = nullptr;
+  });
+  // All of this is tested each time: the handler may call Close, and another thread may go on here.
+  while (delivers() && peer.handler != 0 && !peer.joining && !peer.queue.empty()) {
     dmsg message = TakeFirst();
     if (TakeAnswer(message)) deliver_one(ctx, message);
+    ++peer.n_heard;
   }
-  if (!peer.queue.empty()) return;
-  peer.answers.clear();
-  ++peer.deliveries;
+  if (peer.queue.empty()) peer.answers.clear();
 }
 
 std::string TraceBytes(ByteView data) {

@@ -46,9 +46,9 @@ struct PeerState {
   uint32_t user = 0;     // its first argument
   std::deque<dmsg> queue;
   size_t queue_bytes = 0;
-  size_t queue_limit = 0;  // beyond it the transport hears nobody
-  bool delivering = false;
-  uint32_t deliveries = 0;  // that have left nothing waiting
+  size_t queue_limit = 0;          // beyond it the transport hears nobody
+  const Ctx* deliverer = nullptr;  // the thread on which the handler hears them now
+  uint32_t n_heard = 0;
   // What the game has attached to the players in the messages that still wait; nothing for one that
   // it has turned down.
   std::map<uint32_t, std::optional<uint32_t>> answers;
@@ -57,6 +57,7 @@ struct PeerState {
   bool joining = false;
   // The game has been told that all players go. Nobody is heard any more.
   bool ended = false;
+  const Ctx* closer = nullptr;  // the thread that calls Close
 
   // This machine's player.
   uint32_t local = 0;
@@ -85,8 +86,8 @@ void ForgetSession(size_t queue_length);
 const lan::net_player* KnownPlayer(uint32_t id);
 std::optional<uint32_t> PlayerContext(uint32_t id);
 void ListenToTransport();
-// Calls the game's handler for each message. Inside that handler, and without one, they wait. The
-// handler runs on the main thread only: any other waits until that has delivered them.
+// Calls the game's handler for each message, on the calling thread. Inside that handler, and
+// without one, they wait. Those that another thread is delivering have been heard afterwards, too.
 void deliver(Ctx& ctx);
 std::string TraceBytes(ByteView data);
 

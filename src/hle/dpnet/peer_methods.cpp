@@ -41,11 +41,15 @@ Bytes JoinBuffers(gaddr descriptions, uint32_t count) {
   return joined;
 }
 
+void AwaitJoin() {
+  while (Peer().joining) Rest();
+}
+
 // For what changes the session, or the search for one: another thread may be about to enter one.
 template <Fn method>
 uint64_t AfterJoin(Ctx& c) {
   const Turn turn;
-  while (Peer().joining) Rest();
+  AwaitJoin();
   return method(c);
 }
 
@@ -132,12 +136,21 @@ uint64_t p_Connect(Ctx& c) {
   return result;
 }
 
+// The game hears all before this returns, and nothing afterwards.
 uint64_t p_Close(Ctx& c) {
+  PeerState& peer = Peer();
+  if (peer.closer == &c) return kS_OK;  // from the handler, which is just hearing of the end
+  peer.closer = &c;
+  const ScopeExit end([&peer] { peer.closer = nullptr; });
   CancelSearch();
   if (lan::net_is_open()) PostDestroyAll(kReasonNormal);
+  if (peer.deliverer == &c) peer.deliverer = nullptr;  // inside the handler the rest comes now, too
   deliver(c);
+  AwaitJoin();
+  peer.handler = 0;
+  peer.queue.clear();
+  peer.queue_bytes = 0;
   LeaveSession();
-  Peer().handler = 0;
   return kS_OK;
 }
 
@@ -206,7 +219,7 @@ uint64_t p_EnumPlayersAndGroups(Ctx& c) {
   const gaddr count = Arg(c, 2);
   const uint32_t flags = Arg32(c, 3);
   // Not from the handler: with a peer that never pauses, the delivery would then never end.
-  if (!Peer().delivering) lan::net_poll();
+  if (!Peer().deliverer) lan::net_poll();
   std::vector<lan::net_player*> players;
   if (flags & kEnumPlayers) players = lan::net_players();
   if (!HasRoom(ids_out, count, players.size()) && !players.empty()) return kBufferTooSmall;

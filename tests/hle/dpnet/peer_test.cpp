@@ -358,8 +358,47 @@ TEST_F(DirectPlay, ThreadMayCallWhileTheMainThreadWaitsForIt) {
   Send(0, "from the main one");
   EXPECT_THAT(Heard(),
               ElementsAre("11: 18 100 aa from the main one", "11: 18 100 aa from a thread"));
-  EXPECT_TRUE(Ends(Start([this] { Peer(kClose, 0); })));
-  EXPECT_FALSE(lan::net_is_open());
+}
+
+TEST_F(DirectPlay, ThreadClosesWhateverTheMainThreadDoesMeanwhile) {
+  const uint32_t section = Alloc(24);
+  Kernel("InitializeCriticalSection", section);
+  const auto close = [&] {
+    Kernel("EnterCriticalSection", section);
+    const uint64_t start = lan::net_ms();
+    Peer(kClose, 0);
+    EXPECT_LT(lan::net_ms() - start, 1000u);
+    heard_.push_back("closed");
+    Kernel("LeaveCriticalSection", section);
+  };
+  for (const bool pumps : {false, true}) {
+    react_ = nullptr;
+    HostQuietly();
+    react_ = [&](MessageId, uint32_t) {
+      Kernel("EnterCriticalSection", section);
+      Kernel("LeaveCriticalSection", section);
+      return 0;
+    };
+    Send(0, "the end");
+    const uint32_t closer = Start(close);
+    EXPECT_TRUE(pumps ? WaitUntil([&] { return Pump(), Ends(closer, 0); }) : Ends(closer));
+    Listen();
+    EXPECT_THAT(Heard(), ElementsAre("11: 18 100 aa the end", "9: 10 100 aa 1", "closed"));
+  }
+}
+
+TEST_F(DirectPlay, ThreadClosesWhileTheHandlerWaitsForIt) {
+  HostQuietly();
+  react_ = [&](MessageId, uint32_t) {
+    if (heard_.size() == 1) {
+      EXPECT_TRUE(Ends(Start([this] { Peer(kClose, 0); }), 1500));
+    }
+    return 0;
+  };
+  Send(0, "first");
+  Send(0, "second");
+  EXPECT_THAT(Heard(),
+              ElementsAre("11: 18 100 aa first", "11: 18 100 aa second", "9: 10 100 aa 1"));
 }
 
 TEST_F(DirectPlay, OtherThreadEntersAndLeavesASessionWhileTheMainOneHears) {
@@ -435,8 +474,8 @@ TEST_F(DirectPlay, PlayerIsNotHeardOfAfterItsEnd) {
 TEST_F(DirectPlay, DeliveriesDoNotNestAndStopAtClose) {
   HostQuietly();
   react_ = [this](MessageId, uint32_t) {
-    if (heard_.size() == 1) Send(0, "second");
-    if (heard_.size() == 2) Peer(kClose, 0);
+    if (heard_.size() == 1) Send(0, "third");
+    if (heard_.size() >= 2) Peer(kClose, 0);
     const size_t count = heard_.size();
     Pump();
     EXPECT_EQ(heard_.size(), count);
@@ -444,10 +483,12 @@ TEST_F(DirectPlay, DeliveriesDoNotNestAndStopAtClose) {
   };
   Send(0, "not for me", 0x22);
   Send(0, "first");
-  EXPECT_THAT(Heard(), ElementsAre("11: 18 100 aa first", "11: 18 100 aa second"));
+  Send(0, "second");
+  EXPECT_THAT(Heard(), ElementsAre("11: 18 100 aa first", "11: 18 100 aa second",
+                                   "11: 18 100 aa third", "9: 10 100 aa 1"));
   react_ = nullptr;
   Listen();
-  EXPECT_THAT(Heard(), ElementsAre("9: 10 100 aa 1"));
+  EXPECT_THAT(Heard(), IsEmpty());
 }
 
 TEST_F(DirectPlay, HostRemovesAPlayerOrEndsTheSession) {
