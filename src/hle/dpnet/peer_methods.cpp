@@ -150,6 +150,7 @@ uint64_t p_Close(Ctx& c) {
   peer.handler = 0;
   peer.queue.clear();
   peer.queue_bytes = 0;
+  peer.answers.clear();
   LeaveSession();
   return kS_OK;
 }

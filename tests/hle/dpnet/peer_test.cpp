@@ -401,7 +401,7 @@ TEST_F(DirectPlay, ThreadClosesWhileTheHandlerWaitsForIt) {
               ElementsAre("11: 18 100 aa first", "11: 18 100 aa second", "9: 10 100 aa 1"));
 }
 
-TEST_F(DirectPlay, OtherThreadEntersAndLeavesASessionWhileTheMainOneHears) {
+TEST_F(DirectPlay, OtherThreadEntersAndLeavesASessionWhileTheMainOnePumps) {
   const OtherSide host("game_host_of_passers_by");
   AwaitHost();
   std::atomic<size_t> heard = 0;
