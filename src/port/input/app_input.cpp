@@ -6,22 +6,24 @@
 #include "port/army_taps/army_taps.h"
 #include "port/game/wake.h"
 #include "port/map_screens/map_screens.h"
+#include "port/ui/clicks.h"
 #include "port/ui/view.h"
+#include "port/worker.h"
 
 namespace qv {
 namespace {
 
 std::atomic<recomp::InputHook> g_menu_input = nullptr;
 FramePoint g_pointer;
+bool g_press_taken = false;  // the last one, or the first of a double click
 
 bool IsButton(const SDL_Event& event) {
   return event.type == SDL_EVENT_MOUSE_BUTTON_DOWN || event.type == SDL_EVENT_MOUSE_BUTTON_UP;
 }
 
-bool Offer(const SDL_Event& event) {
-  if (const recomp::InputHook menu = g_menu_input; menu && menu(event)) return true;
-  if (event.type == SDL_EVENT_MOUSE_MOTION) g_pointer = ToFrame(event.motion);
-  return RandomMapInput(event, g_pointer);
+bool MenuOrMapScreens(const SDL_Event& event) {
+  const recomp::InputHook menu = g_menu_input;
+  return (menu && menu(event)) || RandomMapInput(event, g_pointer);
 }
 
 }  // namespace
@@ -38,13 +40,24 @@ void SetMenuInputHook(bool (*hook)(const SDL_Event&)) {
 bool OnAppInput(const SDL_Event& event) {
   if (event.type == SDL_EVENT_MOUSE_MOTION) NotePointer(event.motion);
   // The drag of a tap wakes the game by itself, and one more motion would lead it astray.
-  if (!Offer(event)) return ArmyTapInput(event, g_pointer.x, g_pointer.y);
+  if (!OfferToScreens(event, MenuOrMapScreens))
+    return ArmyTapInput(event, g_pointer.x, g_pointer.y);
   // The game hears nothing of the event, and would not draw what it has changed.
   if (event.type == SDL_EVENT_KEY_DOWN) WakeGame(event.key.windowID, 0);
   if (IsButton(event) && event.button.which != recomp::kTestPointer) {
     WakeGame(event.button.windowID, event.button.which);
   }
   return true;
+}
+
+bool OfferToScreens(const SDL_Event& event, bool (*screens)(const SDL_Event&)) {
+  Clicks& clicks = Lasting<Clicks>();
+  if (event.type == SDL_EVENT_MOUSE_MOTION) g_pointer = ToFrame(event.motion);
+  if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) clicks.NotePress(event, g_pointer);
+  const bool taken = screens(event);
+  if (!IsButton(event)) return taken;
+  if (event.button.down && !clicks.second()) return g_press_taken = taken;
+  return taken || g_press_taken;
 }
 
 }  // namespace qv

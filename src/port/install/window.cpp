@@ -110,8 +110,12 @@ std::optional<size_t> Window::Handle(const SDL_Event& event) {
     case SDL_EVENT_MOUSE_BUTTON_UP: {
       if (event.button.button != SDL_BUTTON_LEFT) break;
       const auto button = ButtonAt(event.button.x, event.button.y);
+      if (event.button.down) {
+        clicks_.NotePress(event,
+                          {static_cast<int>(event.button.x), static_cast<int>(event.button.y)});
+      }
       const auto held = std::exchange(held_, event.button.down ? button : std::nullopt);
-      if (!event.button.down && held == button) return button;
+      if (!event.button.down && held == button && clicks_.Count()) return button;
       break;
     }
   }
@@ -122,7 +126,7 @@ std::optional<size_t> Window::Show(const Page& page) {
   if (page != page_) {
     if (page.buttons != page_.buttons) {
       focus_ = 0;
-      held_.reset();
+      clicks_.NoteNewButtons();
     }
     page_ = page;
     Draw();

@@ -10,6 +10,7 @@
 
 #include "port/install/page.h"
 #include "port/install/task.h"
+#include "port/ui/clicks.h"
 
 namespace qv::install {
 
@@ -51,6 +52,7 @@ class Window {
   DrawnPage drawn_;
   size_t focus_ = 0;
   std::optional<size_t> held_;  // the button on which the mouse went down
+  Clicks clicks_;
 };
 
 }  // namespace qv::install

@@ -57,6 +57,7 @@ class MapScreens {
   // host_badge.cpp
   void Show(const recomp::gfx::Rect& dialog);
   void Hide();
+  void NoteButtons();
   bool PanelInput(const SDL_Event& event, int x, int y);
   bool ButtonsInput(const SDL_MouseButtonEvent& event, int x, int y);
 
@@ -69,6 +70,16 @@ class MapScreens {
   float density_ = 1;  // of the badge
   float shrink_ = 1;   // layout pixels to a frame pixel
   recomp::gfx::Rect place_;
+
+  // What decides which buttons there are.
+  struct Scene {
+    const random_map::Canvas* badge = nullptr;
+    Panel::Mode mode = Panel::Mode::kEdit;
+    bool choosing = false, removing = false;
+
+    friend bool operator==(const Scene&, const Scene&) = default;
+  };
+  Scene scene_;
 
   ListButtons::Button pressed_ = ListButtons::kNoButton;
   bool open_wanted_ = false, edit_wanted_ = false, remove_wanted_ = false;

@@ -10,6 +10,8 @@
 #include "hle/user32/input.h"
 #include "port/game/wake.h"
 #include "port/map_screens/host.h"
+#include "port/ui/clicks.h"
+#include "port/worker.h"
 
 namespace qv {
 namespace {
@@ -70,6 +72,12 @@ void MapScreens::Show(const Rect& dialog) {
   place_ = {x, y, x + w, y + h};
   gfx::SetPresentBadgePos(x, y, true);
   if (!std::exchange(badge_, &picture)) WakeIdleGame();
+  NoteButtons();
+}
+
+void MapScreens::NoteButtons() {
+  const Scene scene = {badge_, panel_.mode(), panel_.choosing(), armed_at_.has_value()};
+  if (std::exchange(scene_, scene) != scene) Lasting<Clicks>().NoteNewButtons();
 }
 
 void MapScreens::Hide() {
@@ -78,6 +86,7 @@ void MapScreens::Hide() {
   open_ = remove_wanted_ = false;
   armed_at_.reset();
   pressed_ = ListButtons::kNoButton;
+  NoteButtons();
 }
 
 bool MapScreens::Input(const SDL_Event& event, FramePoint pointer) {
@@ -111,8 +120,10 @@ bool MapScreens::PanelInput(const SDL_Event& event, int x, int y) {
       return true;
     case SDL_EVENT_MOUSE_BUTTON_DOWN:
       if (const bool right = event.button.button == SDL_BUTTON_RIGHT;
-          x >= 0 && (right || event.button.button == SDL_BUTTON_LEFT)) {
+          x >= 0 && (right || event.button.button == SDL_BUTTON_LEFT) &&
+          Lasting<Clicks>().Count()) {
         note(panel_.Click(x, y, right));
+        NoteButtons();  // the next click may come before the next frame
       }
       return true;
     case SDL_EVENT_MOUSE_WHEEL:
@@ -132,7 +143,7 @@ bool MapScreens::ButtonsInput(const SDL_MouseButtonEvent& event, int x, int y) {
     pressed_ = button;
   } else {
     if (pressed_ == ListButtons::kNoButton) return false;
-    if (std::exchange(pressed_, ListButtons::kNoButton) == button) {
+    if (std::exchange(pressed_, ListButtons::kNoButton) == button && Lasting<Clicks>().Count()) {
       open_wanted_ |= button == ListButtons::kOpenButton;
       edit_wanted_ |= button == ListButtons::kEditButton;
       remove_wanted_ |= button == ListButtons::kRemoveButton;

@@ -279,7 +279,7 @@ void FormPainter::DrawBigButtons() {
            {Control::kCreateId, refusal_.empty()});
     button(kRightButton, "Close", {Control::kCloseId, true});
   } else if (panel_.mode_ == Panel::Mode::kWorking) {
-    button(kOnlyButton, "Cancel", {Control::kCloseId, true});
+    button(kRightButton, "Cancel", {Control::kCloseId, true});
   } else {
     button(kOnlyButton, "OK", {Control::kCreateId, true});
   }

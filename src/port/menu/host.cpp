@@ -3,9 +3,11 @@
 #include <utility>
 
 #include "base/utf8.h"
+#include "platform/desktop.h"
 #include "platform/host_process.h"
 #include "port/language/language_in_use.h"
 #include "port/texts/ui_text.h"
+#include "port/ui/clicks.h"
 #include "port/worker.h"
 
 namespace qv::menu {
@@ -41,6 +43,11 @@ void ShowMessage(const std::string& title, const std::string& text, app_ui::Butt
     ui.Gap(4);
     ui.Buttons(buttons);
   });
+}
+
+void OpenPage(const std::string& url) {
+  native::OpenUrl(url);
+  Lasting<Clicks>().NoteNewButtons();
 }
 
 std::string WithRealValue(std::string phrase, const std::string& sample, const std::string& value) {

@@ -20,6 +20,7 @@ class Host {
   // Draws the panel anew if it has changed, or if there is news.
   const app_ui::Picture& Draw();
   app_ui::Panel& panel() { return panel_; }
+  const app_ui::Panel& panel() const { return panel_; }
 
   // As Draw has found them: the same for both passes of a layout, whatever the workers do.
   const std::shared_ptr<const Update>& update() const { return update_; }
@@ -48,6 +49,9 @@ void ShowWhatsNew();
 // The texts are translated already. Without buttons it has "OK", back to the settings.
 void ShowMessage(const std::string& title, const std::string& text,
                  app_ui::ButtonList buttons = {});
+
+// In the browser, once for a double click.
+void OpenPage(const std::string& url);
 
 // Saves the game's language for the next start, after asking if that has to download its pack.
 void PickLanguage(const std::string& code);

@@ -5,6 +5,8 @@
 #include <utility>
 
 #include "hle/user32/input.h"
+#include "port/ui/clicks.h"
+#include "port/worker.h"
 
 namespace qv::menu {
 namespace {
@@ -48,16 +50,17 @@ void Input::Move(const SDL_MouseMotionEvent& motion) {
 bool Input::TakeButton(const SDL_MouseButtonEvent& button) {
   const FramePoint at =
       pointer_ ? *pointer_ : ToFrame({.windowID = button.windowID, .x = button.x, .y = button.y});
+  const bool counts = Lasting<Clicks>().Count();
   const bool left = button.button == SDL_BUTTON_LEFT, right = button.button == SDL_BUTTON_RIGHT;
   auto taken = taken_buttons_[button.button];
   if (button.type == SDL_EVENT_MOUSE_BUTTON_DOWN) {
-    if (left && panel_open_) pending_.press = at;
+    if (left && panel_open_ && counts) pending_.press = at;
     return taken = panel_open_ || area_.Holds(at.x, at.y);
   }
   if (left || right) moved_ms_.reset();
   if (!taken) return false;
   taken = false;
-  if (left || (right && panel_open_)) {
+  if (counts && (left || (right && panel_open_))) {
     pending_.click = at;
     pending_.right_click = right;
   }

@@ -17,7 +17,6 @@
 #include "gfx/sdl.h"
 #include "hle/ddraw/present.h"
 #include "hle/user32/gamepad.h"
-#include "platform/desktop.h"
 #include "platform/host_process.h"
 #include "port/build_settings.h"
 #include "port/game/wake.h"
@@ -27,6 +26,7 @@
 #include "port/menu/host.h"
 #include "port/menu/input.h"
 #include "port/texts/ui_text.h"
+#include "port/ui/clicks.h"
 #include "port/ui/icon_row.h"
 #include "port/worker.h"
 
@@ -49,7 +49,7 @@ struct Icon {
   void (*action)();
 };
 constexpr Icon kIcons[] = {
-    {"☕", "Support the project", "", [] { native::OpenUrl(Build().support_url); }},
+    {"☕", "Support the project", "", [] { OpenPage(Build().support_url); }},
     {"⚙", "Settings", " Kestrune", ShowSettings},
 };
 
@@ -142,7 +142,7 @@ bool OnInput(const SDL_Event& event) {
 
 // What is taken here never reaches the input chain, which would wake the game.
 bool PadEvent(const SDL_Event& event) {
-  if (!OnInput(event)) return false;
+  if (!OfferToScreens(event, OnInput)) return false;
   RequestRedraw();
   return true;
 }
@@ -234,7 +234,14 @@ bool ShowRow(Menu& menu, int under, int x, int y) {
   return menu.badge.Show(picture, menu.row.version(), 1, {std::max(left, kRowMargin), y});
 }
 
+// What a click where the last one was would meet.
+std::pair<gfx::Rect, gfx::Rect> UnderLastClick(const Menu& menu, const Host& host) {
+  const FramePoint at = menu.badge.ToPicture(Lasting<Clicks>().last());
+  return {menu.badge.area(), host.open() ? host.panel().WidgetAt(at.x, at.y) : gfx::Rect()};
+}
+
 bool AnswerAndShow(Menu& menu, Host& host, const Input::Pending& input, int x, int y) {
+  const auto before = UnderLastClick(menu, host);
   int under = kNoIcon;
   if (host.open()) {
     AnswerInPanel(host, input, menu.badge);
@@ -243,7 +250,12 @@ bool AnswerAndShow(Menu& menu, Host& host, const Input::Pending& input, int x, i
     if (const int icon = IconAt(menu, input.click); icon != kNoIcon) kIcons[icon].action();
   }
   if (!std::exchange(menu.was_shown, true)) OpenPanelForTest();
-  return host.open() ? ShowPanel(host, menu.badge, y) : ShowRow(menu, under, x, y);
+  const bool changed = host.open() ? ShowPanel(host, menu.badge, y) : ShowRow(menu, under, x, y);
+  if (UnderLastClick(menu, host) != before) {
+    Lasting<Clicks>().NoteNewButtons();
+    host.panel().Release();
+  }
+  return changed;
 }
 
 }  // namespace

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "gfx/present_state.h"
-#include "platform/desktop.h"
 #include "port/menu/host.h"
 #include "port/texts/ui_text.h"
 #include "port/updates/version.h"
@@ -109,7 +108,7 @@ std::string InsteadOfNotes(const Ui& ui, Wn state) {
 
 void LayOutNotes(Ui& ui, const std::shared_ptr<Reader>& reader) {
   const ReleaseList& list = TheHost().releases();
-  const ButtonList buttons = {{ui.T("Go to releases"), [] { native::OpenUrl(ReleasesPage()); }},
+  const ButtonList buttons = {{ui.T("Go to releases"), [] { OpenPage(ReleasesPage()); }},
                               {ui.T("Close"), ShowSettings}};
   ui.Close(ShowSettings);
   ui.Title(ui.T("What's new?"));

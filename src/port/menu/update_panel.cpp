@@ -1,7 +1,6 @@
 // Follows the check for a newer release, and its download.
 #include <string>
 
-#include "platform/desktop.h"
 #include "port/menu/host.h"
 #include "port/texts/ui_text.h"
 #include "port/updates/version.h"
@@ -24,7 +23,7 @@ struct Told {
 };
 
 ButtonList OfferOf(const Ui& ui, const Update& newer) {
-  ButtonList buttons = {{ui.T("What's new"), [page = newer.page] { native::OpenUrl(page); }},
+  ButtonList buttons = {{ui.T("What's new"), [page = newer.page] { OpenPage(page); }},
                         {ui.T("Later"), ShowSettings}};
   if (!newer.file.url.empty()) {
     buttons.emplace(buttons.begin(), ui.T("Download"), [newer] { DownloadUpdate(newer); });

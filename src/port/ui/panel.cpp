@@ -52,10 +52,20 @@ void Panel::Act(int hit, int x, bool right) {
   action(x, right);
 }
 
+// What a click there acts on.
+int Panel::Answering(int x, int y) const {
+  const bool list_open = std::ranges::any_of(layout_.hits, &Ui::Hit::popup);
+  return HitAt(x, y, list_open ? &Ui::Hit::popup : nullptr);
+}
+
+Rect Panel::WidgetAt(int x, int y) const {
+  const int hit = Answering(x, y);
+  return hit == kNothing ? Rect() : layout_.hits[hit].rect;
+}
+
 bool Panel::Click(int x, int y, bool right) {
   if (!pic_.Holds(x, y)) return Back();
-  const bool list_open = std::ranges::any_of(layout_.hits, &Ui::Hit::popup);
-  if (const int hit = HitAt(x, y, list_open ? &Ui::Hit::popup : nullptr); hit != kNothing) {
+  if (const int hit = Answering(x, y); hit != kNothing) {
     Act(hit, x, right);
   } else {
     Back();

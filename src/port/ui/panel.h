@@ -28,6 +28,9 @@ class Panel {
   int base_height() const { return base_h_; }    // without what an open list adds below
   const Ui::Layout& layout() const { return layout_; }
 
+  // The one that a click there would reach; empty for none.
+  Rect WidgetAt(int x, int y) const;
+
   // While a list is open, any click closes it and only its rows act. False for a click outside the
   // picture that did not even do that.
   bool Click(int x, int y, bool right);
@@ -45,6 +48,7 @@ class Panel {
   static constexpr int kNothing = -1;
 
   int HitAt(int x, int y, bool Ui::Hit::*only) const;
+  int Answering(int x, int y) const;
   void Act(int hit, int x, bool right);
 
   int w_ = 0;

@@ -49,19 +49,40 @@ class HostTest : public GameFolderTest {
 
   static const auto& Badge() { return gfx::present_state::Pictures()[gfx::present_state::kBadge]; }
   bool Shows(const std::string& text) { return TextOf(*screens.picture()).find(text) != text.npos; }
-  void PointAt(const std::string& text) {
+  void PointAt(const std::string& text, bool end = false) {
     const Rect area = LabelOf(*screens.picture(), text).area;
     const auto in_frame = [](int origin, int at) { return origin + at / Badge().density; };
-    OnAppInput(MotionEvent(recomp::kTestPointer,
-                           {in_frame(Badge().x, area.left), in_frame(Badge().y, area.top)}, {}));
+    OnAppInput(MotionEvent(
+        recomp::kTestPointer,
+        {in_frame(Badge().x, end ? area.right - 1 : area.left), in_frame(Badge().y, area.top)},
+        {}));
   }
-  static bool Button(bool down, uint8_t button = SDL_BUTTON_LEFT) {
-    return OnAppInput(ButtonEvent(button, down));
+  // By a player who looks first, and so a second later.
+  static bool Button(bool down, uint8_t button = SDL_BUTTON_LEFT,
+                     uint64_t time_ns = SDL_GetTicksNS() + SDL_NS_PER_SECOND) {
+    SDL_Event event = ButtonEvent(button, down);
+    event.common.timestamp = time_ns;
+    return OnAppInput(event);
   }
   MapScreens::Outcome Click(const std::string& text) {
     PointAt(text);
     EXPECT_TRUE(Button(true) && Button(false));
     return Frame();
+  }
+  void ClickAtOnce(const std::string& text) {
+    PointAt(text);
+    for (const bool down : {true, false}) Button(down, SDL_BUTTON_LEFT, SDL_GetTicksNS());
+    Frame();
+  }
+  // At the text's end. Frames come after the clicks, or within them. The game gets neither.
+  void DoubleClick(const std::string& text, bool frames_within) {
+    PointAt(text, true);
+    const uint64_t now_ns = SDL_GetTicksNS();
+    for (const bool down : {true, false, true, false}) {
+      EXPECT_TRUE(Button(down, SDL_BUTTON_LEFT, now_ns)) << text;
+      if (down == frames_within) Frame();
+    }
+    Frame();
   }
   void Press(SDL_Scancode key) {
     EXPECT_TRUE(OnAppInput(KeyEvent(key, true)));
@@ -114,6 +135,49 @@ TEST_F(HostTest, AMapIsMadeEditedAndRemoved) {
   EXPECT_EQ(Maps().size(), 1u);
   EXPECT_TRUE(Click("Remove? Click again").written);
   EXPECT_TRUE(Maps().empty());
+}
+
+TEST_F(HostTest, ADoubleClickDoesWhatOneClickDoes) {
+  Begin();
+  MakeMap();
+  const std::string name = dialog->selected;
+  for (const bool within : {false, true}) {
+    SCOPED_TRACE(within);
+    now += 10'000;
+    Frame();
+    DoubleClick("OK", within);
+    EXPECT_TRUE(Shows("|Remove random map|"));
+    DoubleClick("Remove random map", within);
+    EXPECT_TRUE(Shows("|Remove? Click again|"));
+    EXPECT_EQ(Maps(), std::vector{name});
+    DoubleClick("Edit random map", within);
+    DoubleClick("Close", within);
+
+    DoubleClick("Random map", within);
+    DoubleClick("Classic", within);
+    Click("Duel");
+    const std::vector<uint32_t> chosen = screens.picture()->image.argb;
+    for (const char* text : {"Duel", "Classic", "Classic"}) Click(text);
+    DoubleClick("Duel", within);
+    EXPECT_TRUE(screens.picture()->image.argb == chosen);
+    for (const char* text : {"Duel", "Classic", "Small"}) Click(text);
+    DoubleClick("Create map", within);
+    EXPECT_TRUE(FinishJob().written);
+    for (const std::string& map : Maps()) {
+      if (map != name) fs::remove(made / map);
+    }
+  }
+}
+
+TEST_F(HostTest, QuickClicksAllCount) {
+  Begin();
+  ClickAtOnce("Random map");
+  ClickAtOnce("New");
+  Press(SDL_SCANCODE_5);
+  for (const char* arrow : {">", ">", ">", "<"}) ClickAtOnce(arrow);
+  EXPECT_TRUE(Shows("|7|"));
+  for (const char* text : {"Classic", "Duel", "Close"}) ClickAtOnce(text);
+  EXPECT_TRUE(Shows("|Random map|") && !Shows("|Create map|"));
 }
 
 TEST_F(HostTest, SpeaksTheLanguageThatIsChosenBetweenTwoVisits) {

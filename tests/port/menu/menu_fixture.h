@@ -101,9 +101,12 @@ class MenuFixture : public testing::Test, protected TestRepository {
     EXPECT_FALSE(OnAppInput(recomp::hle::user32::MotionEvent(
         0, {in_window(Badge().x, x), in_window(Badge().y, y)}, {})));
   }
-  // True when the game does not get it.
-  static bool Button(bool down, uint8_t button = SDL_BUTTON_LEFT) {
-    return OnAppInput(recomp::hle::user32::ButtonEvent(button, down));
+  // True when the game does not get it. The player has looked first, for a second.
+  static bool Button(bool down, uint8_t button = SDL_BUTTON_LEFT,
+                     uint64_t time_ns = SDL_GetTicksNS() + SDL_NS_PER_SECOND) {
+    SDL_Event event = recomp::hle::user32::ButtonEvent(button, down);
+    event.common.timestamp = time_ns;
+    return OnAppInput(event);
   }
   static bool Key(SDL_Scancode key, bool down) {
     return OnAppInput(recomp::hle::user32::KeyEvent(key, down));
@@ -117,6 +120,20 @@ class MenuFixture : public testing::Test, protected TestRepository {
   void Click(const std::string& text, uint8_t button = SDL_BUTTON_LEFT) const {
     ASSERT_TRUE(Find(text)) << text;
     ClickAt(Find(text)->rect.left, Find(text)->rect.top, button);
+  }
+  // Frames come after the clicks, or within them.
+  void DoubleClick(const std::string& text, bool frames_within = false) const {
+    ASSERT_TRUE(Find(text)) << text;
+    PointAt(Find(text)->rect.left, Find(text)->rect.top);
+    DoubleClick(frames_within);
+  }
+  static void DoubleClick(bool frames_within) {
+    const uint64_t now_ns = SDL_GetTicksNS();
+    for (const bool down : {true, false, true, false}) {
+      EXPECT_TRUE(Button(down, SDL_BUTTON_LEFT, now_ns));
+      if (down == frames_within) Frame();
+    }
+    Frame();
   }
   void ClickGear() const { ClickAt(Badge().iw - 1, 0); }
   void ClickCross() const { ClickAt(Badge().iw - 33, 33); }

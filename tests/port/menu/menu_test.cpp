@@ -2,6 +2,7 @@
 #include "display.h"
 #include "fake_program.h"
 #include "hle/user32/events.h"
+#include "hle/user32/gamepad.h"
 #include "menu_fixture.h"
 #include "port/game/wake.h"
 #include "port/language/languages.h"
@@ -254,6 +255,67 @@ TEST_F(MenuTest, EverySettingIsKeptAtOnce) {
   Click("Deutsch");
   EXPECT_EQ(Contents(home / "ui_language"), "de");
   EXPECT_TRUE(Find("Schwarz") && Find("Bikubisch, scharf"));
+}
+
+TEST_F(MenuTest, DoubleClickDoesWhatOneClickDoes) {
+  const FakeProgram browser("xdg-open", "");
+  PointAt(0, 0);
+  DoubleClick(false);
+  LoadLanguages(home.path());
+  for (const bool within : {false, true}) {
+    SCOPED_TRACE(within);
+    PointAt(Badge().iw - 1, 0);
+    DoubleClick(within);
+    EXPECT_TRUE(Find("Set up"));
+
+    // What lies below a list, and below the buttons of a message.
+    DoubleClick("Pictures", within);
+    DoubleClick("Black", within);
+    EXPECT_TRUE(Find("Black"));
+    DoubleClick("English", within);
+    DoubleClick("Русский", within);
+    EXPECT_TRUE(Find("Language pack"));
+    DoubleClick("Cancel", within);
+    EXPECT_TRUE(Find("English"));
+    EXPECT_FALSE(SkipIntro());
+    Click("English");
+    Click("Русский");
+    DoubleClick("Download", within);
+    EXPECT_TRUE(Find("Restart the game to apply the new language."));
+    DoubleClick("OK", within);
+    EXPECT_TRUE(Find("Русский"));
+    DoubleClick("Set up", within);
+    EXPECT_TRUE(Find("Reset to the defaults"));
+    PointAt(Badge().iw - 33, 33);
+    DoubleClick(within);
+    EXPECT_TRUE(Find("Set up"));
+
+    for (const char* text : {"Русский", "English", "OK", "Black", "Pictures"}) Click(text);
+    PointAt(-1, 0);  // closes it, and is no click on the game's own menu
+    DoubleClick(within);
+    EXPECT_EQ(Area(), kRow);
+  }
+  EXPECT_TRUE(WaitUntil([&] { return !browser.Calls().empty(); }));
+  EXPECT_EQ(browser.Calls(), Build().support_url + "\n");
+}
+
+TEST_F(MenuTest, QuickClicksAllCount) {
+  const auto click_gear_at_once = [this] {
+    PointAt(Badge().iw - 1, 0);
+    for (const bool down : {true, false}) Button(down, SDL_BUTTON_LEFT, SDL_GetTicksNS());
+    Frame();
+  };
+  click_gear_at_once();
+  SDL_Delay(500);
+  EXPECT_TRUE(Escape());
+  click_gear_at_once();
+  Click("Set up");
+  const gfx::Rect box = Find("Ctrl (held)")->rect;
+  PointAt(box.left, box.top);
+  constexpr int kMinus = static_cast<int>(recomp::PadButton::Minus);
+  const int before = PadBinding(kMinus);
+  for (int i = 0; i < 2; ++i) DoubleClick(false);
+  EXPECT_EQ(PadBinding(kMinus), (before + 4) % PadActionCount());
 }
 
 TEST_F(MenuTest, TallPanelShrinksIntoTheFrameAndIsStillHit) {
