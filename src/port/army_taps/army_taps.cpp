@@ -4,11 +4,13 @@
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "hle/user32/input.h"
 #include "port/army_taps/drag.h"
 #include "port/army_taps/slots.h"
 #include "port/game/windows.h"
+#include "port/ui/clicks.h"
 #include "runtime/process/environment.h"
 #include "runtime/process/log.h"
 
@@ -28,7 +30,13 @@ struct Tap {
 
 std::optional<Tap> g_down;  // on a filled slot, and not released yet
 std::optional<Tap> g_selected;
-bool g_swallow = false;  // the rest of the tap that started a drag, which it would disturb
+bool g_swallow = false;            // the release of the tap that has started a drag
+recomp::gfx::PointF g_drop;        // where in the window that tap was
+std::vector<SDL_Event> g_waiting;  // for a drag's end: the player's own motions and clicks
+
+bool Slid(recomp::gfx::PointF from, float x, float y) {
+  return std::abs(x - from.x) > kMostSlide || std::abs(y - from.y) > kMostSlide;
+}
 
 void LogPress(int x, int y, const Slot& slot) {
   static const bool wanted = recomp::EnvSwitch("ARMY_TAP_LOG");
@@ -40,14 +48,20 @@ void LogPress(int x, int y, const Slot& slot) {
         slot.filled ? " (filled)" : "");
 }
 
-bool OnMotion(const SDL_MouseMotionEvent& motion) {
-  if (motion.which == recomp::kTestPointer && Dragging()) return false;
-  if (g_swallow) return true;
-  if (g_down && (std::abs(motion.x - g_down->in_window.x) > kMostSlide ||
-                 std::abs(motion.y - g_down->in_window.y) > kMostSlide)) {
-    g_down.reset();
+// Behind them in the queue are only later ones.
+void GiveBackWaiting() {
+  for (SDL_Event later; SDL_PeepEvents(&later, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_MOTION,
+                                       SDL_EVENT_MOUSE_BUTTON_UP) > 0;) {
+    g_waiting.push_back(later);
   }
-  return false;
+  for (SDL_Event& event : std::exchange(g_waiting, {})) {
+    event.common.timestamp = 0;  // they happen now
+    SDL_PushEvent(&event);
+  }
+}
+
+void OnMotion(const SDL_MouseMotionEvent& motion) {
+  if (g_down && Slid(g_down->in_window, motion.x, motion.y)) g_down.reset();
 }
 
 bool OnPress(const SDL_MouseButtonEvent& press, int x, int y) {
@@ -63,39 +77,56 @@ bool OnPress(const SDL_MouseButtonEvent& press, int x, int y) {
 
   g_down.reset();
   const std::optional<Tap> from = std::exchange(g_selected, std::nullopt);
-  if (!from || slot.index < 0 || slot.filled || Dragging()) return false;
+  if (!from || slot.index < 0 || slot.filled) return false;
   // Its screen may have closed meanwhile, or the stack gone elsewhere.
   if (const Slot now = SlotAt(from->x, from->y); !now.filled || !now.SamePlaceAs(from->slot)) {
     return false;
   }
   WarnF("army tap: a stack moved from %d,%d to %d,%d\n", from->x, from->y, x, y);
   GiveDrag(press.windowID, from->x, from->y, x, y);
+  g_drop = {press.x, press.y};
   g_swallow = true;
   return true;
 }
 
-bool OnRelease() {
-  if (std::exchange(g_swallow, false)) return true;
+void OnRelease() {
   if (g_down) {
     g_selected = std::exchange(g_down, std::nullopt);
     WarnF("army tap: slot %d at %d,%d picked\n", g_selected->slot.index, g_selected->x,
           g_selected->y);
   }
-  return false;
 }
 
 }  // namespace
 
 bool ArmyTapInput(const SDL_Event& event, int x, int y) {
-  if (event.type == SDL_EVENT_MOUSE_MOTION) return OnMotion(event.motion);
+  const bool motion = event.type == SDL_EVENT_MOUSE_MOTION;
   const bool down = event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
-  if (!down && event.type != SDL_EVENT_MOUSE_BUTTON_UP) return false;
-  if (event.button.which == kTapDragMouse) return false;
-  if (event.button.button != SDL_BUTTON_LEFT) {
-    g_selected.reset();
-    return false;
+  if (!motion && !down && event.type != SDL_EVENT_MOUSE_BUTTON_UP) return false;
+  const bool made_up = IsMadeUp(event);
+  const bool left = !motion && !made_up && event.button.button == SDL_BUTTON_LEFT;
+  if (left && !down && std::exchange(g_swallow, false)) return true;
+
+  // A drag has the pointer to itself. The stack would land wherever the player's hand has gone.
+  const bool dragging = ComesAmidDrag(event);
+  if (dragging || !g_waiting.empty()) {
+    // The second half of a double click would pick the stack again.
+    if (left && down && !Slid(g_drop, event.button.x, event.button.y)) return g_swallow = true;
+    if (!made_up) g_waiting.push_back(event);
+    if (!dragging) GiveBackWaiting();
+    return !made_up;
   }
-  return down ? OnPress(event.button, x, y) : OnRelease();
+
+  if (motion) {
+    OnMotion(event.motion);
+  } else if (!left) {
+    g_selected.reset();
+  } else if (down) {
+    return OnPress(event.button, x, y);
+  } else {
+    OnRelease();
+  }
+  return false;
 }
 
 }  // namespace qv

@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "hle/user32/made_up_events.h"
+#include "port/ui/clicks.h"
 
 namespace qv::army_taps {
 namespace {
@@ -24,7 +25,8 @@ struct Step {
 };
 using Steps = std::deque<Step>;
 
-std::atomic<bool> g_dragging = false;
+constexpr uint64_t kNotYet = UINT64_MAX;
+std::atomic<uint64_t> g_end_ns = 0;  // of the last drag
 
 SDL_Event Motion(PointF to, SDL_MouseButtonFlags held) {
   SDL_Event event = user32::MotionEvent(recomp::kTestPointer, to, {});
@@ -54,12 +56,15 @@ Steps StepsOf(SDL_WindowID window, PointF from, PointF to) {
 // The timer owns the steps. It is called again after what it gives, and never after 0.
 uint32_t NextStep(void* owned, SDL_TimerID, uint32_t) {
   auto* const steps = static_cast<Steps*>(owned);
-  SDL_PushEvent(&steps->front().e);
+  SDL_Event event = steps->front().e;
   steps->pop_front();
-  if (!steps->empty()) return steps->front().delay_ms;
-  delete steps;
-  g_dragging = false;
-  return 0;
+  const uint32_t delay_ms = steps->empty() ? 0 : steps->front().delay_ms;
+  if (delay_ms == 0) {
+    delete steps;
+    g_end_ns = SDL_GetTicksNS();  // so that the last event already tells of it
+  }
+  SDL_PushEvent(&event);
+  return delay_ms;
 }
 
 }  // namespace
@@ -69,16 +74,23 @@ void GiveDrag(SDL_WindowID window, int x0, int y0, int x1, int y1) {
     return PointF{static_cast<float>(x), static_cast<float>(y)};
   };
   auto steps = std::make_unique<Steps>(StepsOf(window, point(x0, y0), point(x1, y1)));
-  g_dragging = true;
+  g_end_ns = kNotYet;
   if (SDL_AddTimer(1, NextStep, steps.get())) {
     steps.release();
   } else {
-    g_dragging = false;
+    g_end_ns = 0;
   }
 }
 
-bool Dragging() {
-  return g_dragging;
+bool IsMadeUp(const SDL_Event& event) {
+  return event.type == SDL_EVENT_MOUSE_MOTION ? event.motion.which == recomp::kTestPointer
+                                              : event.button.which == kTapDragMouse;
+}
+
+bool ComesAmidDrag(const SDL_Event& event) {
+  if (TimeOf(event) < g_end_ns) return true;
+  if (IsMadeUp(event)) g_end_ns = 0;  // what follows is later, though it may tell an earlier time
+  return false;
 }
 
 }  // namespace qv::army_taps

@@ -11,7 +11,10 @@ inline constexpr SDL_MouseID kTapDragMouse = 0xA4A7;
 // From one pixel of the frame to another. It returns at once; SDL's timer thread does the rest.
 void GiveDrag(SDL_WindowID window, int x0, int y0, int x1, int y1);
 
-// Until the last event has been posted.
-bool Dragging();
+// Whether a mouse event may be one of a drag. Test scripts move the pointer in the same way.
+bool IsMadeUp(const SDL_Event& event);
+
+// Whether a mouse event comes before the last one of a drag. For the main thread, with each event.
+bool ComesAmidDrag(const SDL_Event& event);
 
 }  // namespace qv::army_taps

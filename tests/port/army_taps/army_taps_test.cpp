@@ -41,7 +41,6 @@ class ArmyTaps : public testing::Test {
   ~ArmyTaps() override {
     Button(true, -1, -1);
     Button(false, -1, -1);
-    Played();
     SDL_Quit();
   }
 
@@ -86,10 +85,19 @@ class ArmyTaps : public testing::Test {
   // Each tells whether the event was taken.
   static bool Button(bool down, int x, int y, uint8_t button = SDL_BUTTON_LEFT) {
     const auto type = down ? SDL_EVENT_MOUSE_BUTTON_DOWN : SDL_EVENT_MOUSE_BUTTON_UP;
-    return ArmyTapInput({.button = {.type = type, .windowID = 9, .button = button}}, x, y);
+    return ArmyTapInput({.button = {.type = type,
+                                    .windowID = 9,
+                                    .button = button,
+                                    .down = down,
+                                    .x = static_cast<float>(x),
+                                    .y = static_cast<float>(y)}},
+                        x, y);
   }
+  // From the first slot.
   static bool Slide(float by) {
-    return ArmyTapInput({.motion = {.type = SDL_EVENT_MOUSE_MOTION, .y = by}}, -1, -1);
+    return ArmyTapInput(
+        {.motion = {.type = SDL_EVENT_MOUSE_MOTION, .windowID = 9, .x = 30, .y = 110 + by}}, -1,
+        -1);
   }
   static bool Tap(int x, int y) {
     const bool taken = Button(true, x, y);
@@ -97,10 +105,10 @@ class ArmyTaps : public testing::Test {
     return taken;
   }
 
-  std::vector<std::string> Played() {
-    EXPECT_TRUE(test::WaitUntil([] { return !Dragging(); }));
+  // So many of the events that reach the game.
+  static std::vector<std::string> Played(size_t count = 10) {
     std::vector<std::string> played;
-    for (SDL_Event e; SDL_PollEvent(&e);) {
+    for (SDL_Event e; played.size() < count && SDL_WaitEventTimeout(&e, 60'000);) {
       EXPECT_EQ(e.motion.windowID, 9u);
       EXPECT_FALSE(ArmyTapInput(e, 0, 0));
       played.push_back(
@@ -121,12 +129,28 @@ TEST_F(ArmyTaps, TwoTapsPlayADragAndTheSecondNeverReachesTheGame) {
   EXPECT_TRUE(Button(true, 333, 230));
   EXPECT_TRUE(Slide(1));
   EXPECT_TRUE(Button(false, 333, 230));
-  EXPECT_FALSE(Slide(1));
   ASSERT_THAT(Played(),
               ElementsAre("D51D51 30,110 0", "A4A7 down", "D51D51 80.5,130 1", "D51D51 131,150 1",
                           "D51D51 181.5,170 1", "D51D51 232,190 1", "D51D51 282.5,210 1",
                           "D51D51 333,230 1", "A4A7 up", "D51D51 333,230 0"));
+  EXPECT_THAT(Played(1), ElementsAre("0 30,111 0"));
   EXPECT_FALSE(Tap(333, 230));
+}
+
+TEST_F(ArmyTaps, WhatThePlayerDoesDuringADragComesAfterIt) {
+  Tap(30, 110);
+  Tap(333, 230);
+  EXPECT_TRUE(Slide(20) && Button(true, 90, 110) && Button(false, 90, 110) && Slide(50));
+  EXPECT_EQ(Played().back(), "D51D51 333,230 0");
+  EXPECT_THAT(Played(4), ElementsAre("0 30,130 0", "0 down", "0 up", "0 30,160 0"));
+  EXPECT_FALSE(Slide(60));
+}
+
+TEST_F(ArmyTaps, ADoubleClickMovesAStackAndDoesNotPickItAgain) {
+  Tap(30, 110);
+  EXPECT_TRUE(Tap(333, 230) && Tap(334, 229));
+  Played();
+  EXPECT_FALSE(SDL_HasEvents(SDL_EVENT_MOUSE_MOTION, SDL_EVENT_MOUSE_BUTTON_UP));
 }
 
 TEST_F(ArmyTaps, WhatPicksAndWhatLetsGo) {
@@ -154,8 +178,7 @@ TEST_F(ArmyTaps, WhatPicksAndWhatLetsGo) {
     SCOPED_TRACE(&c - cases);
     c.before();
     EXPECT_EQ(Tap(200, 210), c.from != nullptr);
-    const std::vector<std::string> played = Played();
-    EXPECT_STREQ(played.empty() ? nullptr : played[0].c_str(), c.from);
+    EXPECT_TRUE(!c.from || Played().at(0) == c.from);
   }
 }
 
