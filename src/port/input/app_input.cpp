@@ -39,9 +39,11 @@ void SetMenuInputHook(bool (*hook)(const SDL_Event&)) {
 
 bool OnAppInput(const SDL_Event& event) {
   if (event.type == SDL_EVENT_MOUSE_MOTION) NotePointer(event.motion);
-  // The drag of a tap wakes the game by itself, and one more motion would lead it astray.
-  if (!OfferToScreens(event, MenuOrMapScreens))
+  // The game does not get the rest of a click, or of a double click, that has closed a screen.
+  if (!OfferToScreens(event, MenuOrMapScreens) && !(IsButton(event) && g_press_taken)) {
+    // The drag of a tap wakes the game by itself, and one more motion would lead it astray.
     return ArmyTapInput(event, g_pointer.x, g_pointer.y);
+  }
   // The game hears nothing of the event, and would not draw what it has changed.
   if (event.type == SDL_EVENT_KEY_DOWN) WakeGame(event.key.windowID, 0);
   if (IsButton(event) && event.button.which != recomp::kTestPointer) {
@@ -51,13 +53,13 @@ bool OnAppInput(const SDL_Event& event) {
 }
 
 bool OfferToScreens(const SDL_Event& event, bool (*screens)(const SDL_Event&)) {
+  const bool press = event.type == SDL_EVENT_MOUSE_BUTTON_DOWN;
   Clicks& clicks = Lasting<Clicks>();
   if (event.type == SDL_EVENT_MOUSE_MOTION) g_pointer = ToFrame(event.motion);
-  if (event.type == SDL_EVENT_MOUSE_BUTTON_DOWN) clicks.NotePress(event, g_pointer);
+  if (press) clicks.NotePress(event, g_pointer);
   const bool taken = screens(event);
-  if (!IsButton(event)) return taken;
-  if (event.button.down && !clicks.second()) return g_press_taken = taken;
-  return taken || g_press_taken;
+  if (press && !clicks.second()) g_press_taken = taken;
+  return taken;
 }
 
 }  // namespace qv

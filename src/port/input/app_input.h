@@ -15,8 +15,8 @@ void SetMenuInputHook(bool (*hook)(const SDL_Event&));
 // The chain itself. True when the event was taken.
 bool OnAppInput(const SDL_Event& event);
 
-// Offers an event to some of our screens, and tells whether the game has to do without it. That is
-// so for the rest of a click, or of a double click, whose beginning has closed the screen.
+// Offers an event to some of our screens. True when they took it. A gamepad's events come here
+// twice: the menu gets them before the chain does.
 bool OfferToScreens(const SDL_Event& event, bool (*screens)(const SDL_Event&));
 
 }  // namespace qv

@@ -6,6 +6,7 @@
 #include "menu_fixture.h"
 #include "port/game/wake.h"
 #include "port/language/languages.h"
+#include "port/map_screens/map_screens.h"
 #include "virtual_pad.h"
 
 namespace qv::menu {
@@ -174,42 +175,64 @@ TEST_F(MenuTest, ScriptedPointerIsInFramePixels) {
   EXPECT_TRUE(TheHost().open());
 }
 
-TEST_F(MenuTest, GamepadOpensAndClosesThePanel) {
-  constexpr uint32_t kPopup = 0x80000000;
-  const auto procedure = guest.Function(4, [](recomp::Ctx&) { return 1u; });
-  guest.Call(
-      "user32.dll", "RegisterClassA",
-      guest.Words({0, static_cast<uint32_t>(procedure), 0, 0, 0, 0, 0, 0, 0, guest.Text("G")}));
-  ASSERT_TRUE(
-      guest.Call("user32.dll", "CreateWindowExA", 0, "G", "", kPopup, 0, 0, 1024, 768, 0, 0, 0, 0));
-  SDL_Joystick* const pad = recomp::test::PlugInPad();
-  recomp::SetAppInputHook(nullptr);  // the gamepad's own hook has to do it
-
-  uint64_t now_ns = 0;
-  const auto tick = [&](uint64_t ms) {
+class MenuPadTest : public MenuTest {
+ protected:
+  MenuPadTest() {
+    constexpr uint32_t kPopup = 0x80000000;
+    const auto procedure = guest.Function(4, [](recomp::Ctx&) { return 1u; });
+    guest.Call(
+        "user32.dll", "RegisterClassA",
+        guest.Words({0, static_cast<uint32_t>(procedure), 0, 0, 0, 0, 0, 0, 0, guest.Text("G")}));
+    EXPECT_TRUE(guest.Call("user32.dll", "CreateWindowExA", 0, "G", "", kPopup, 0, 0, 1024, 768, 0,
+                           0, 0, 0));
+  }
+  void Tick(uint64_t ms) {
     SDL_UpdateJoysticks();
-    recomp::hle::user32::PadTick(now_ns += SDL_MS_TO_NS(ms));
-    Frame();
-  };
-  const auto steer = [&](int16_t right, int16_t down, int ms) {
-    SDL_SetJoystickVirtualAxis(pad, SDL_GAMEPAD_AXIS_LEFTX, right);
-    SDL_SetJoystickVirtualAxis(pad, SDL_GAMEPAD_AXIS_LEFTY, down);
-    for (int passed = 0; passed < ms; passed += 10) tick(10);
-  };
-  const auto press = [&](SDL_GamepadButton button) {
+    recomp::hle::user32::PadTick(now_ns_ += SDL_MS_TO_NS(ms));
+  }
+  // Into the corner, and from there by so much of a second.
+  void SteerFromCorner(int16_t right, int16_t down, int ms) {
+    for (const auto& [x, y, time] : {std::tuple(INT16_MAX, -INT16_MAX, 1000), {right, down, ms}}) {
+      SDL_SetJoystickVirtualAxis(pad, SDL_GAMEPAD_AXIS_LEFTX, static_cast<int16_t>(x));
+      SDL_SetJoystickVirtualAxis(pad, SDL_GAMEPAD_AXIS_LEFTY, static_cast<int16_t>(y));
+      for (int passed = 0; passed < time; passed += 10) Tick(10);
+    }
+  }
+  void Press(SDL_GamepadButton button) {
     for (const bool down : {true, false}) {
       SDL_SetJoystickVirtualButton(pad, button, down);
-      tick(0);
+      Tick(0);
     }
-  };
-  steer(INT16_MAX, -INT16_MAX, 1000);  // into the corner, and from there to the gear
-  steer(-INT16_MAX, INT16_MAX, 40);
-  press(SDL_GAMEPAD_BUTTON_SOUTH);
+  }
+
+  SDL_Joystick* const pad = recomp::test::PlugInPad();
+
+ private:
+  uint64_t now_ns_ = 0;
+};
+
+TEST_F(MenuPadTest, OpensAndClosesThePanel) {
+  recomp::SetAppInputHook(nullptr);  // the gamepad's own hook has to do it
+  SteerFromCorner(-INT16_MAX, INT16_MAX, 40);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  Frame();
   EXPECT_TRUE(Find("Set up"));
   TakeRandomMapRedraw();
-  press(SDL_GAMEPAD_BUTTON_EAST);
+  Press(SDL_GAMEPAD_BUTTON_EAST);
+  Frame();
   EXPECT_TRUE(TakeRandomMapRedraw());
   EXPECT_EQ(Area(), kRow);
+}
+
+TEST_F(MenuPadTest, PressesTheButtonBesideTheMaps) {
+  const auto pass = [] { RandomMapPass(true, 900, 0, 1024, 20, "", "", nullptr); };
+  Frame(false);
+  pass();
+  const int button_w = Badge().iw;
+  SteerFromCorner(-INT16_MAX, INT16_MAX, 40);
+  Press(SDL_GAMEPAD_BUTTON_SOUTH);
+  pass();
+  EXPECT_GT(Badge().iw, button_w);
 }
 
 TEST_F(MenuTest, UntouchedPanelNeitherDrawsNorPresentsNorAsksAgain) {
