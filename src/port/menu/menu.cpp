@@ -234,10 +234,11 @@ bool ShowRow(Menu& menu, int under, int x, int y) {
   return menu.badge.Show(picture, menu.row.version(), 1, {std::max(left, kRowMargin), y});
 }
 
-// What a click where the last one was would meet.
+// What a click where the last one was would meet: the panel, and a widget of it. The icons stay.
 std::pair<gfx::Rect, gfx::Rect> UnderLastClick(const Menu& menu, const Host& host) {
+  if (!host.open()) return {};
   const FramePoint at = menu.badge.ToPicture(Lasting<Clicks>().last());
-  return {menu.badge.area(), host.open() ? host.panel().WidgetAt(at.x, at.y) : gfx::Rect()};
+  return {menu.badge.area(), host.panel().WidgetAt(at.x, at.y)};
 }
 
 bool AnswerAndShow(Menu& menu, Host& host, const Input::Pending& input, int x, int y) {

@@ -341,6 +341,15 @@ TEST_F(MenuTest, QuickClicksAllCount) {
   EXPECT_EQ(PadBinding(kMinus), (before + 4) % PadActionCount());
 }
 
+TEST_F(MenuTest, TheTooltipMayComeAmidAClick) {
+  PointAt(60, 20);
+  EXPECT_TRUE(Button(true));
+  ASSERT_TRUE(WaitUntil([] { return Frame(), Badge().ih > 40; }));
+  EXPECT_TRUE(Button(false));
+  Frame();
+  EXPECT_TRUE(Find("Set up"));
+}
+
 TEST_F(MenuTest, TallPanelShrinksIntoTheFrameAndIsStillHit) {
   std::string list;
   for (char c = 'a'; c <= 'z'; ++c) {
