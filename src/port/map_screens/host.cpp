@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "hle/user32/constants.h"
 #include "platform/host_process.h"
 #include "port/game_art/game_art.h"
 #include "port/game_files.h"
@@ -20,6 +21,7 @@ namespace {
 using random_map::AsItIs;
 using random_map::MapSetup;
 using recomp::PathAccess;
+using recomp::hle::user32::kDoubleClickMs;
 using Mode = random_map::Panel::Mode;
 
 constexpr uint64_t kArmedMs = 5000;
@@ -163,6 +165,8 @@ bool MapScreens::RemoveSelected(const std::string& folder, uint64_t now_ms) {
     armed_at_ = now_ms;
     return false;
   }
+  // Wherever on the button it was, that click came before the question could be read.
+  if (now_ms - *armed_at_ < kDoubleClickMs) return false;
   armed_at_.reset();
   return RemoveMap(folder + selected_);
 }

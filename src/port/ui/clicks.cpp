@@ -18,8 +18,10 @@ uint64_t TimeOf(const SDL_Event& event) {
 
 void Clicks::NotePress(const SDL_Event& press, FramePoint at) {
   const int apart = std::max(std::abs(at.x - last_.x), std::abs(at.y - last_.y));
-  second_ = new_since_ns_ && apart <= kDoubleClickPixels &&
-            TimeOf(press) < *new_since_ns_ + SDL_MS_TO_NS(kDoubleClickMs);
+  // A finger is slower, and its second tap has a count of its own.
+  second_ =
+      new_since_ns_ && apart <= kDoubleClickPixels &&
+      (press.button.clicks == 2 || TimeOf(press) < *new_since_ns_ + SDL_MS_TO_NS(kDoubleClickMs));
   if (second_) return;
   last_ = at;
   new_since_ns_.reset();

@@ -133,6 +133,7 @@ TEST_F(HostTest, AMapIsMadeEditedAndRemoved) {
 
   EXPECT_FALSE(Click("Remove random map").written);
   EXPECT_EQ(Maps().size(), 1u);
+  now += 500;
   EXPECT_TRUE(Click("Remove? Click again").written);
   EXPECT_TRUE(Maps().empty());
 }
@@ -166,6 +167,35 @@ TEST_F(HostTest, ADoubleClickDoesWhatOneClickDoes) {
     for (const std::string& map : Maps()) {
       if (map != name) fs::remove(made / map);
     }
+  }
+}
+
+TEST_F(HostTest, NothingIsRemovedBeforeTheQuestionCanBeRead) {
+  const struct {
+    const char* by;
+    bool moves;
+    uint8_t clicks;
+    int after_ms;
+    bool removes;
+  } cases[] = {{"a hand that does not keep still", true, 1, 400, false},
+               {"a slow finger", false, 2, 600, false},
+               {"one who has read it", false, 1, 600, true}};
+  dialog->selected = "_Random_Map_1.qvc";
+  Begin();
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.by);
+    now += 10'000;
+    Frame();
+    Click("Remove random map");
+    now += c.after_ms;
+    PointAt("Remove? Click again", c.moves);
+    for (const bool down : {true, false}) {
+      SDL_Event event = ButtonEvent(SDL_BUTTON_LEFT, down, c.clicks);
+      event.common.timestamp = SDL_GetTicksNS() + SDL_MS_TO_NS(c.after_ms);
+      OnAppInput(event);
+    }
+    Frame();
+    EXPECT_NE(Shows("|Remove? Click again|"), c.removes);
   }
 }
 
