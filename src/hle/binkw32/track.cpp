@@ -13,8 +13,11 @@ using std::chrono::nanoseconds;
 
 namespace {
 
-// Less is not noticed, and comes and goes with the load of the machine.
-constexpr std::chrono::milliseconds kMostBehind{150};
+// Less is not noticed.
+constexpr std::chrono::milliseconds kLate{150};
+// A device that takes much sound at once needs a reserve of it, which looks like a delay until it
+// is taken. So does a machine that is busy for a moment.
+constexpr std::chrono::milliseconds kPatience{500};
 
 int64_t FramesIn(nanoseconds time, int rate) {
   return static_cast<int64_t>(std::chrono::duration<double>(time).count() * rate);
@@ -51,13 +54,19 @@ void Track::Decode(const AVPacket& packet, nanoseconds due, AVFrame& frame) {
 void Track::CatchUpWith(nanoseconds picture) {
   if (!queue_) return;
   const int64_t ahead = std::max<int64_t>(end_ - FramesIn(picture, queue_->rate()), 0);
-  if (queue_->Waiting() - ahead > FramesIn(kMostBehind, queue_->rate())) queue_->KeepLast(ahead);
+  const int64_t behind = queue_->Waiting() - ahead;
+  if (behind <= FramesIn(kLate, queue_->rate())) return late_since_.reset();
+  if (!late_since_) late_since_ = picture;
+  if (behind <= FramesIn(kPatience, queue_->rate()) && picture - *late_since_ < kPatience) return;
+  queue_->KeepLast(ahead);
+  late_since_.reset();
 }
 
 void Track::Flush() {
   avcodec_flush_buffers(dec_.get());
   if (queue_) queue_->Clear();
   end_ = 0;
+  late_since_.reset();
 }
 
 void Track::SetVolume(float volume) {

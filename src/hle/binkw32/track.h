@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "audio/ffmpeg.h"
@@ -25,7 +26,7 @@ class Track {
 
   // `due` is the time of the picture that the packet came with; `frame` is room to work in.
   void Decode(const AVPacket& packet, std::chrono::nanoseconds due, AVFrame& frame);
-  // Skips what should have been heard before this picture, once the sound is too far behind it.
+  // Skips what should have been heard before this picture, once the sound stays behind it.
   void CatchUpWith(std::chrono::nanoseconds picture);
   // For a movie that begins anew: forgets what has been decoded and not yet heard.
   void Flush();
@@ -39,8 +40,9 @@ class Track {
   const uint32_t id_;
   const int stream_;
   const audio::AvDecoder dec_;
-  int64_t end_ = 0;     // of what has been decoded, in frames from the movie's start
-  audio::Voice voice_;  // in the mixer from the first decoded frame on
+  int64_t end_ = 0;  // of what has been decoded, in frames from the movie's start
+  std::optional<std::chrono::nanoseconds> late_since_;  // the first picture of an unbroken row
+  audio::Voice voice_;                   // in the mixer from the first decoded frame on
   audio::QueueSource* queue_ = nullptr;  // its source
   std::vector<float> values_;
 };

@@ -88,24 +88,50 @@ auto Heard(int frames) {
 }
 
 // A block of sound lasts as long as a picture at 22050 / 960 a second.
+std::unique_ptr<Movie> OpenWithEqualBlocks() {
+  auto movie = Open(test::MakeMovie("16 16 200 22050 960 7"));
+  movie->PlayTracks(std::array{7u}, false);
+  return movie;
+}
+
 TEST(Movies, SoundCatchesUpWithThePicture) {
   audio::GetMixer().OpenOffline(22050);
-  const auto movie = Open(test::MakeMovie("16 16 200 22050 960 7"));
-  movie->PlayTracks(std::array{7u}, false);
-  const auto play_on = [&](int pictures) {
-    for (; pictures > 0; --pictures, movie->NextFrame()) movie->DecodeFrame();
+  const auto movie = OpenWithEqualBlocks();
+  const auto play_on = [&](int pictures, int heard_of_each = 0) {
+    for (; pictures > 0; --pictures, movie->NextFrame()) {
+      movie->DecodeFrame();
+      Left(heard_of_each);
+    }
   };
-  constexpr int kStillLate = 22050 * 150 / 1000 + 960 + 1024;  // and what the mixer has read ahead
+  const auto late = [](int ms) { return 22050 * ms / 1000 + 960 + 1024; };  // the mixer reads ahead
   play_on(2);
   EXPECT_EQ(Heard(1920), 1920) << "in time";
-  play_on(3);
-  EXPECT_GT(Heard(2880), 2880 - 1024) << "130 ms late";
+  play_on(9);
+  EXPECT_GT(Heard(9 * 960), 9 * 960 - 1024) << "390 ms late for a moment";
+  play_on(9);
+  play_on(12, 960);
+  EXPECT_LE(Heard(22050), late(150)) << "390 ms late for half a second";
   play_on(60);
-  EXPECT_LE(Heard(22050), kStillLate) << "the device stood still for 60 pictures";
+  EXPECT_LE(Heard(22050), late(500)) << "the device stood still for 60 pictures";
   ASSERT_TRUE(movie->Goto(150));
-  EXPECT_LE(Heard(22050), kStillLate) << "of what was left out";
+  EXPECT_LE(Heard(22050), late(150)) << "of what was left out";
   ASSERT_TRUE(movie->Goto(100));
-  EXPECT_LE(Heard(22050), kStillLate) << "of what comes before";
+  EXPECT_LE(Heard(22050), late(150)) << "of what comes before";
+}
+
+TEST(Movies, SoundWholeOnDevicesThatTakeMuchAtOnce) {
+  audio::GetMixer().OpenOffline(22050);
+  constexpr int kPictures = 50;
+  for (const int at_once_ms : {20, 120, 170, 250, 400}) {
+    const auto movie = OpenWithEqualBlocks();
+    const int at_once = 22050 * at_once_ms / 1000;
+    int64_t heard = 0;
+    for (int picture = 1, taken = 0; picture <= kPictures; ++picture, movie->NextFrame()) {
+      movie->DecodeFrame();
+      for (; taken + at_once <= picture * 960; taken += at_once) heard += Heard(at_once);
+    }
+    EXPECT_EQ(heard + Heard(22050), kPictures * 960) << at_once_ms;
+  }
 }
 
 TEST(Movies, WithLessSoundThanPictureAreHeardToTheEnd) {
