@@ -2,9 +2,12 @@
 #include <SDL3/SDL_mouse.h>
 
 #include <cmath>
+#include <cstring>
 #include <filesystem>
+#include <string_view>
 #include <utility>
 
+#include "gfx/sdl.h"
 #include "hle/kernel32/clocks.h"
 #include "hle/kernel32/paths.h"
 #include "hle/user32/host.h"
@@ -12,6 +15,7 @@
 #include "hle/user32/pointer.h"
 #include "hle/user32/window.h"
 #include "hle/win32_errors.h"
+#include "platform/host_process.h"
 #include "runtime/imports/hle.h"
 #include "runtime/process/log.h"
 #include "runtime/process/process.h"
@@ -156,12 +160,36 @@ uint64_t hle_ClipCursor(Ctx& c) {
 }
 const Registrar r_ClipCursor("user32.dll", "ClipCursor", 1, hle_ClipCursor);
 
+// SDL puts the pointer back to its place whenever a window fills the screen. A Wayland desktop's X
+// server takes that, with a hidden pointer, for a game that only wants to know its motions, and
+// locks it. The devices of virtual machines and remote desktops, which tell places instead, then
+// cannot move it. So there it is not hidden: it gets a picture that nobody can see.
+SDL_Cursor* MakeUnseenCursor() {
+  const bool on_x11 = std::string_view(SDL_GetCurrentVideoDriver()) == "x11";
+  if (!on_x11 || platform::Variable("WAYLAND_DISPLAY").empty()) return nullptr;
+  constexpr uint32_t kAlmostClear = 0x01000000;
+  const gfx::SdlObject<SDL_Surface> picture(SDL_CreateSurface(1, 1, SDL_PIXELFORMAT_ARGB8888));
+  if (!picture) return nullptr;
+  std::memcpy(picture->pixels, &kAlmostClear, sizeof kAlmostClear);
+  return SDL_CreateColorCursor(picture.get(), 0, 0);
+}
+
+void HideHostCursor() {
+  static SDL_Cursor* const unseen = MakeUnseenCursor();
+  unseen ? SDL_SetCursor(unseen) : SDL_HideCursor();
+}
+
+void ShowHostCursor() {
+  SDL_SetCursor(SDL_GetDefaultCursor());
+  SDL_ShowCursor();
+}
+
 }  // namespace
 
 // Beside a cursor that the game draws itself, the system's would be a second pointer.
 void UpdateSystemCursor() {
   if (!g_sdl_up || Background()) return;
-  CallOnMainThread(g_cursor_count < 0 || Game().own_cursor ? SDL_HideCursor : SDL_ShowCursor);
+  CallOnMainThread(g_cursor_count < 0 || Game().own_cursor ? HideHostCursor : ShowHostCursor);
 }
 
 void AttachClip() {

@@ -1,10 +1,13 @@
 // On Weston, which ends a program for requests that other desktops forgive.
 #include <filesystem>
 
+#include "base/format.h"
 #include "child.h"
+#include "display.h"
 #include "gfx/device.h"
 #include "hle/ddraw/present.h"
 #include "hle/user32/fixture.h"
+#include "hle/user32/pointer.h"
 #include "temp_folder.h"
 
 namespace recomp::hle::user32 {
@@ -39,6 +42,95 @@ TEST_F(Wayland, AWindowThatFillsTheScreenOutlastsBeingRestored) {
     // SDL asks the program to close when the desktop has cut it off.
     ASSERT_EQ(Peek({0, kWmClose, kWmClose}), std::nullopt) << frame;
   }
+}
+
+// In a window on an X server, and with one of its own for programs that know no Wayland. Its
+// pointer tells places, as that of a virtual machine does.
+class Xwayland : public Windows {
+ protected:
+  static constexpr Size kScreen{800, 600};
+  static constexpr uint32_t kGrey = 0x484848;
+
+  Xwayland() {
+    std::string number;
+    EXPECT_TRUE(WaitUntil([&] {
+      const std::string log = test::Contents(runtime / "log");
+      const size_t found = log.find(kReady);
+      const size_t end = log.find('\n', found);
+      if (found == log.npos || end == log.npos) return false;
+      number = log.substr(found + kReady.size(), end - found - kReady.size());
+      return true;
+    }));
+    ::setenv("DISPLAY", number.c_str(), 1);
+    ::setenv("WAYLAND_DISPLAY", "test", 1);
+    ::setenv("SDL_VIDEO_DRIVER", "x11", 1);
+  }
+
+  ~Xwayland() override {
+    SDL_Quit();
+    desktop.Signal(SIGTERM);  // so that it takes its X server's lock along
+    desktop.Wait();
+  }
+
+  void MovePointer(Point to) const {
+    test::RunCommand(
+        FormatText("env DISPLAY=%s xdotool mousemove %d %d", screen.name().c_str(), to.x, to.y));
+  }
+
+  // At this place, on a picture of one colour.
+  bool SystemPointerIsSeen(Point at) const {
+    constexpr int kReach = 12;
+    constexpr uint32_t kButForRounding = 0xF0F0F0;
+    for (int i = 0; i < kReach * kReach; ++i) {
+      const uint32_t seen = screen.Rgb(at.x + i % kReach, at.y + i / kReach);
+      if ((seen & kButForRounding) != (kGrey & kButForRounding)) return true;
+    }
+    return false;
+  }
+
+  bool PointerReaches(Point place) {
+    return WaitUntil([&] {
+      while (Peek()) {
+      }
+      return g_mouse.load() == place;
+    });
+  }
+
+  static constexpr std::string_view kReady = "xserver listening on display ";
+  const test::TempFolder runtime;
+  const test::Display screen{kScreen.w, kScreen.h};
+  test::Child desktop{
+      FormatText("env XDG_RUNTIME_DIR='%s' weston --no-config --xwayland "
+                 "--backend=x11-backend.so --width=%d --height=%d "
+                 "--socket=test --log='%s' >/dev/null 2>&1",
+                 runtime.path().c_str(), kScreen.w, kScreen.h, (runtime / "log").c_str())};
+};
+
+TEST_F(Xwayland, ThePointerStaysFreeInAFullScreen) {
+  SetWindowed(true);
+  MovePointer({400, 300});
+  const uint32_t hwnd = Create(kPopup | kWsVisible, {}, kScreen);
+  const auto device = gfx::CreateDevice(GfxBackend(), SdlWindowFor(hwnd));
+  ASSERT_TRUE(device);
+  device->ResetSwapChain(kScreen.w, kScreen.h, false);
+  device->PresentFront();
+  ASSERT_TRUE(WaitUntil([&] { return Peek(), SDL_GetMouseFocus() != nullptr; }));
+  SetWindowed(false);
+  ASSERT_TRUE(WaitUntil([&] {
+    return Peek(), (SDL_GetWindowFlags(SdlWindowFor(hwnd)) & SDL_WINDOW_FULLSCREEN) != 0;
+  }));
+  constexpr Point kPlaces[] = {{100, 200}, {700, 90}, {30, 550}};
+  for (const Point place : kPlaces) {
+    MovePointer(place);
+    ASSERT_TRUE(PointerReaches(place)) << g_mouse.load().x << ", " << g_mouse.load().y;
+  }
+
+  const std::vector<uint32_t> picture(kScreen.w * kScreen.h, kGrey);
+  const Rect all = RectAt({}, kScreen);
+  device->BlitFront(picture.data(), 4 * kScreen.w, gfx::Format::X8R8G8B8, all, all);
+  device->PresentFront();
+  ASSERT_TRUE(WaitUntil([&] { return screen.Rgb(kScreen.w - 1, kScreen.h - 1) == kGrey; }));
+  EXPECT_FALSE(SystemPointerIsSeen(kPlaces[2])) << "the game draws its own";
 }
 
 }  // namespace
