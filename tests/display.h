@@ -14,6 +14,7 @@
 #include <span>
 #include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "child.h"
@@ -96,6 +97,17 @@ class Display {
     uint32_t argb = 0;
     std::memcpy(&argb, Pixel(x, y), sizeof argb);
     return argb & 0xFFFFFF;
+  }
+
+  // The top left pixel of that colour.
+  std::optional<std::pair<int, int>> Find(uint32_t color) const {
+    const Screenshot shot = Capture();
+    for (int y = 0; y < shot.h; ++y) {
+      for (int x = 0; x < shot.w; ++x) {
+        if (shot.Rgb(x, y) == (color & 0xFFFFFF)) return std::pair(x, y);
+      }
+    }
+    return std::nullopt;
   }
 
   // The same as a picture file, to look at.

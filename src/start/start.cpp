@@ -18,6 +18,7 @@
 #include "port/build_settings.h"
 #include "port/folders.h"
 #include "port/install/file_digest.h"
+#include "port/install/message_box.h"
 #include "runtime/process/environment.h"
 #include "runtime/process/game_config.h"
 #include "runtime/process/process.h"
@@ -53,6 +54,7 @@ void Connect(const StartOptions& options) {
     const int code_page = random_map::CodePage(recomp::platform::Variable("QV_LANG"));
     return random_map::ByteOf(character, code_page).value_or(0);
   });
+  recomp::SetMessageBoxHook(install::ShowMessageBox);
   recomp::SetGuestMessagePumpHook([](recomp::Ctx& c) {
     recomp::hle::PumpDirectPlay(c);
     recomp::gen::RefreshRandomMapOverlay(c);

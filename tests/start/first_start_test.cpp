@@ -24,23 +24,14 @@ class FirstStart : public testing::Test {
            home.path().string() + "' '" KESTRUNE "' " + args + " 2>'" + home / "terminal" + "'";
   }
 
-  // The top left pixel of that colour.
-  std::optional<std::pair<int, int>> Find(uint32_t color) const {
-    const Screenshot shot = display.Capture();
-    for (int y = 0; y < shot.h; ++y) {
-      for (int x = 0; x < shot.w; ++x) {
-        if (shot.Rgb(x, y) == (color & 0xFFFFFF)) return std::pair(x, y);
-      }
-    }
-    return std::nullopt;
-  }
   bool Shows(uint32_t color) const {
-    return WaitUntil([&] { return Find(color).has_value(); });
+    return WaitUntil([&] { return display.Find(color).has_value(); });
   }
 
   void ClickLitButton() const {
     std::optional<std::pair<int, int>> at;
-    ASSERT_TRUE(WaitUntil([&] { return (at = Find(qv::random_map::kMarked)).has_value(); }));
+    ASSERT_TRUE(
+        WaitUntil([&] { return (at = display.Find(qv::random_map::kMarked)).has_value(); }));
     RunCommand("xdotool mousemove " + std::to_string(at->first + 5) + " " +
                std::to_string(at->second + 5) + " click 1");
   }

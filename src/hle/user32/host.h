@@ -7,6 +7,7 @@
 
 #include "runtime/cpu/ctx.h"
 
+struct SDL_MessageBoxData;
 struct SDL_Window;
 
 namespace recomp {
@@ -25,6 +26,10 @@ bool HasDisplay();
 
 // A run that nobody watches (QV_BACKGROUND): it takes no input and asks no questions.
 bool Background();
+
+// What shows the game's message boxes in place of SDL_ShowMessageBox, and as that does.
+using MessageBoxHook = bool (*)(const SDL_MessageBoxData* box, int* chosen);
+void SetMessageBoxHook(MessageBoxHook hook);
 
 // Turns the host's events into messages. Does nothing off the main thread or without video.
 void PumpHostEvents();

@@ -16,6 +16,8 @@
 namespace recomp::hle::user32 {
 namespace {
 
+MessageBoxHook g_show = SDL_ShowMessageBox;
+
 using Button = SDL_MessageBoxButtonData;
 
 constexpr Button kOk{0, 1, "OK"}, kCancel{0, 2, "Cancel"}, kAbort{0, 3, "Abort"},
@@ -76,7 +78,7 @@ int ShowMessageBox(uint32_t owner, const std::string& text, const std::string& c
                                  .numbuttons = static_cast<int>(buttons.size()),
                                  .buttons = buttons.data()};
     int chosen = -1;
-    if (!SDL_ShowMessageBox(&box, &chosen)) {
+    if (!g_show(&box, &chosen)) {
       return WarnF("MessageBox: cannot show a dialog (%s); answering \"%s\"\n", SDL_GetError(),
                    usual.text);
     }
@@ -102,3 +104,7 @@ const Registrar r_MessageBeep("user32.dll", "MessageBeep", 1, Answer<1>);
 
 }  // namespace
 }  // namespace recomp::hle::user32
+
+void recomp::SetMessageBoxHook(MessageBoxHook hook) {
+  hle::user32::g_show = hook;
+}

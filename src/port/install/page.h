@@ -19,6 +19,8 @@ struct Page {
   std::string title, text, warning;
   std::optional<Progress> progress;
   std::vector<std::string> buttons;
+  size_t usual = 0;              // the button that Enter presses at first
+  std::optional<size_t> escape;  // the one for Esc, if not the last
 
   friend bool operator==(const Page&, const Page&) = default;
 };

@@ -2,7 +2,6 @@
 
 #include <SDL3/SDL_clipboard.h>
 #include <SDL3/SDL_events.h>
-#include <SDL3/SDL_messagebox.h>
 
 #include <filesystem>
 #include <fstream>
@@ -13,6 +12,7 @@
 #include "platform/files.h"
 #include "platform/secrets.h"
 #include "port/folders.h"
+#include "port/install/message_box.h"
 #include "runtime/process/log.h"
 
 namespace qv::install {
@@ -44,10 +44,9 @@ std::string CodeInClipboard() {
 
 std::string GogLoginCode(const std::string& url, std::chrono::milliseconds patience) {
   native::OpenUrl(url);
-  SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_INFORMATION, "Sign in to GOG.com",
-                           "Sign in in the browser. When it finishes on a blank page, copy that "
-                           "page's address (Ctrl+L, Ctrl+C).",
-                           nullptr);
+  ShowMessage(SDL_MESSAGEBOX_INFORMATION, "Sign in to GOG.com",
+              "Sign in in the browser. When it finishes on a blank page, copy that page's address "
+              "(Ctrl+L, Ctrl+C).");
   const auto deadline = std::chrono::steady_clock::now() + patience;
   while (std::chrono::steady_clock::now() < deadline) {
     if (std::string code = CodeInClipboard(); !code.empty()) return code;

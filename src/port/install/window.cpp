@@ -23,21 +23,51 @@ constexpr uint64_t kTidyingMs = 1000;
 
 }  // namespace
 
-Window::Window() {
+Window::Window(SDL_Window* parent) {
   video_ = SDL_InitSubSystem(SDL_INIT_VIDEO);
   const bool display = video_ && recomp::HasDisplay();
   if (display) {
     // The first page gives it its size.
     window_ = SDL_CreateWindow("Kestrune", 1, 1, SDL_WINDOW_HIDDEN | SDL_WINDOW_HIGH_PIXEL_DENSITY);
   }
-  if (window_) return;
+  if (window_) {
+    if (parent) SDL_SetWindowParent(window_, parent);
+    SDL_AddEventWatch(Note, this);
+    return;
+  }
   error_ = display ? "no window" : "no video";
   recomp::WarnF("installer: %s: %s\n", error_.c_str(), SDL_GetError());
 }
 
 Window::~Window() {
+  SDL_RemoveEventWatch(Note, this);
+  if (window_) ClearQueue();
   if (window_) SDL_DestroyWindow(window_);
   if (video_) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+}
+
+// Not from the queue, which another thread may be emptying.
+bool Window::Note(void* self, SDL_Event* event) {
+  auto& window = *static_cast<Window*>(self);
+  if (event->type == SDL_EVENT_QUIT || SDL_GetWindowFromEvent(event) == window.window_) {
+    const std::lock_guard lock(window.events_mu_);
+    window.events_.push_back(*event);
+  }
+  return true;
+}
+
+// Of what is ours. The rest is for the game, which must not take our clicks for its own.
+void Window::ClearQueue() {
+  SDL_FilterEvents(
+      [](void* window, SDL_Event* event) { return SDL_GetWindowFromEvent(event) != window; },
+      window_);
+}
+
+std::vector<SDL_Event> Window::TakeEvents() {
+  SDL_PumpEvents();
+  ClearQueue();
+  const std::lock_guard lock(events_mu_);
+  return std::exchange(events_, {});
 }
 
 void Window::Draw() {
@@ -75,6 +105,16 @@ std::optional<size_t> Window::ButtonAt(float x, float y) const {
   return drawn_.ButtonAt(static_cast<int>(x * density), static_cast<int>(y * density));
 }
 
+// By where it is: the game holds motions back while it takes none. One that rests where the window
+// opens has chosen nothing.
+void Window::FollowPointer() {
+  if (SDL_GetMouseFocus() != window_) return pointer_.reset();
+  recomp::gfx::PointF at;
+  SDL_GetMouseState(&at.x, &at.y);
+  const auto before = std::exchange(pointer_, at);
+  if (before && *before != at) Focus(ButtonAt(at.x, at.y).value_or(focus_));
+}
+
 void Window::Focus(size_t button) {
   if (std::exchange(focus_, button) != button) Draw();
 }
@@ -83,7 +123,7 @@ std::optional<size_t> Window::HandleKey(SDL_Keycode key) {
   const size_t count = page_.buttons.size();
   if (count == 0) return std::nullopt;
   if (key == SDLK_RETURN || key == SDLK_KP_ENTER || key == SDLK_SPACE) return focus_;
-  if (key == SDLK_ESCAPE) return count - 1;
+  if (key == SDLK_ESCAPE) return page_.escape.value_or(count - 1);
   if (key == SDLK_TAB || key == SDLK_RIGHT) Focus((focus_ + 1) % count);
   if (key == SDLK_LEFT) Focus((focus_ + count - 1) % count);
   return std::nullopt;
@@ -102,9 +142,6 @@ std::optional<size_t> Window::Handle(const SDL_Event& event) {
       break;
     case SDL_EVENT_KEY_DOWN:
       if (!event.key.repeat) return HandleKey(event.key.key);
-      break;
-    case SDL_EVENT_MOUSE_MOTION:
-      Focus(ButtonAt(event.motion.x, event.motion.y).value_or(focus_));
       break;
     case SDL_EVENT_MOUSE_BUTTON_DOWN:
     case SDL_EVENT_MOUSE_BUTTON_UP: {
@@ -125,16 +162,18 @@ std::optional<size_t> Window::Handle(const SDL_Event& event) {
 std::optional<size_t> Window::Show(const Page& page) {
   if (page != page_) {
     if (page.buttons != page_.buttons) {
-      focus_ = 0;
+      focus_ = page.usual;
       clicks_.NoteNewButtons();
     }
     page_ = page;
     Draw();
   }
-  SDL_Event event;
-  for (bool more = SDL_WaitEventTimeout(&event, kFrameMs); more; more = SDL_PollEvent(&event)) {
+  const std::vector<SDL_Event> events = TakeEvents();
+  FollowPointer();
+  for (const SDL_Event& event : events) {
     if (const auto button = Handle(event)) return button;
   }
+  if (events.empty()) SDL_Delay(kFrameMs);
   return std::nullopt;
 }
 

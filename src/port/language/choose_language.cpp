@@ -1,6 +1,5 @@
 #include "port/language/choose_language.h"
 
-#include <SDL3/SDL_messagebox.h>
 #include <SDL3/SDL_timer.h>
 
 #include <algorithm>
@@ -13,6 +12,7 @@
 #include "platform/files.h"
 #include "platform/host_process.h"
 #include "platform/replacement.h"
+#include "port/install/message_box.h"
 #include "port/language/game_archives.h"
 #include "port/language/language_in_use.h"
 #include "port/language/languages.h"
@@ -122,7 +122,7 @@ void Publish(const std::string& lang, const std::string& pack, const std::string
 
 void ShowLanguageWarning(const std::string& text) {
   platform::TellTerminal("qv: %s\n", text.c_str());
-  SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_WARNING, "Kestrune", text.c_str(), nullptr);
+  install::ShowMessage(SDL_MESSAGEBOX_WARNING, "Kestrune", text);
 }
 
 bool ChooseLanguage(const std::string& game, const std::string& data,

@@ -3,12 +3,12 @@
 
 #include "base/format.h"
 #include "child.h"
-#include "display.h"
 #include "gfx/device.h"
 #include "hle/ddraw/present.h"
 #include "hle/user32/fixture.h"
 #include "hle/user32/pointer.h"
 #include "temp_folder.h"
+#include "wayland_desktop.h"
 
 namespace recomp::hle::user32 {
 namespace {
@@ -44,37 +44,19 @@ TEST_F(Wayland, AWindowThatFillsTheScreenOutlastsBeingRestored) {
   }
 }
 
-// In a window on an X server, and with one of its own for programs that know no Wayland. Its
-// pointer tells places, as that of a virtual machine does.
 class Xwayland : public Windows {
  protected:
   static constexpr Size kScreen{800, 600};
   static constexpr uint32_t kGrey = 0x484848;
 
   Xwayland() {
-    std::string number;
-    EXPECT_TRUE(WaitUntil([&] {
-      const std::string log = test::Contents(runtime / "log");
-      const size_t found = log.find(kReady);
-      const size_t end = log.find('\n', found);
-      if (found == log.npos || end == log.npos) return false;
-      number = log.substr(found + kReady.size(), end - found - kReady.size());
-      return true;
-    }));
-    ::setenv("DISPLAY", number.c_str(), 1);
-    ::setenv("WAYLAND_DISPLAY", "test", 1);
+    ::setenv("DISPLAY", desktop.x_server().c_str(), 1);
     ::setenv("SDL_VIDEO_DRIVER", "x11", 1);
   }
-
-  ~Xwayland() override {
-    SDL_Quit();
-    desktop.Signal(SIGTERM);  // so that it takes its X server's lock along
-    desktop.Wait();
-  }
+  ~Xwayland() override { SDL_Quit(); }
 
   void MovePointer(Point to) const {
-    test::RunCommand(
-        FormatText("env DISPLAY=%s xdotool mousemove %d %d", screen.name().c_str(), to.x, to.y));
+    test::RunCommand(desktop.PlayerDoes(FormatText("mousemove %d %d", to.x, to.y)));
   }
 
   // At this place, on a picture of one colour.
@@ -82,7 +64,7 @@ class Xwayland : public Windows {
     constexpr int kReach = 12;
     constexpr uint32_t kButForRounding = 0xF0F0F0;
     for (int i = 0; i < kReach * kReach; ++i) {
-      const uint32_t seen = screen.Rgb(at.x + i % kReach, at.y + i / kReach);
+      const uint32_t seen = desktop.screen.Rgb(at.x + i % kReach, at.y + i / kReach);
       if ((seen & kButForRounding) != (kGrey & kButForRounding)) return true;
     }
     return false;
@@ -96,14 +78,7 @@ class Xwayland : public Windows {
     });
   }
 
-  static constexpr std::string_view kReady = "xserver listening on display ";
-  const test::TempFolder runtime;
-  const test::Display screen{kScreen.w, kScreen.h};
-  test::Child desktop{
-      FormatText("env XDG_RUNTIME_DIR='%s' weston --no-config --xwayland "
-                 "--backend=x11-backend.so --width=%d --height=%d "
-                 "--socket=test --log='%s' >/dev/null 2>&1",
-                 runtime.path().c_str(), kScreen.w, kScreen.h, (runtime / "log").c_str())};
+  const test::WaylandDesktop desktop{kScreen.w, kScreen.h};
 };
 
 TEST_F(Xwayland, ThePointerStaysFreeInAFullScreen) {
@@ -129,7 +104,7 @@ TEST_F(Xwayland, ThePointerStaysFreeInAFullScreen) {
   const Rect all = RectAt({}, kScreen);
   device->BlitFront(picture.data(), 4 * kScreen.w, gfx::Format::X8R8G8B8, all, all);
   device->PresentFront();
-  ASSERT_TRUE(WaitUntil([&] { return screen.Rgb(kScreen.w - 1, kScreen.h - 1) == kGrey; }));
+  ASSERT_TRUE(WaitUntil([&] { return desktop.screen.Rgb(kScreen.w - 1, kScreen.h - 1) == kGrey; }));
   EXPECT_FALSE(SystemPointerIsSeen(kPlaces[2])) << "the game draws its own";
 }
 

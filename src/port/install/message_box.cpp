@@ -1,0 +1,63 @@
+#include "port/install/message_box.h"
+
+#include <SDL3/SDL_mouse.h>
+
+#include <span>
+#include <string_view>
+
+#include "base/scope_exit.h"
+#include "port/install/window.h"
+
+namespace qv::install {
+namespace {
+
+bool OnWayland() {
+  const char* const driver = SDL_GetCurrentVideoDriver();
+  return driver && std::string_view(driver) == "wayland";
+}
+
+Page PageOf(const SDL_MessageBoxData& box) {
+  Page page{.title = box.title, .text = box.message};
+  std::erase(page.text, '\r');  // a game ends its lines as Windows does
+  for (const auto& button : std::span(box.buttons, static_cast<size_t>(box.numbuttons))) {
+    if (button.flags & SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT) page.usual = page.buttons.size();
+    if (button.flags & SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT) page.escape = page.buttons.size();
+    page.buttons.emplace_back(button.text);
+  }
+  return page;
+}
+
+}  // namespace
+
+bool ShowMessageBox(const SDL_MessageBoxData* box, int* chosen) {
+  if (!OnWayland() && SDL_ShowMessageBox(box, chosen)) return true;
+  Window window(box->window);
+  if (!window.error().empty() || !OnWayland()) return false;
+
+  // The game may have hidden the pointer.
+  const bool pointer_shown = SDL_CursorVisible();
+  SDL_ShowCursor();
+  const recomp::ScopeExit hide_again([&] {
+    if (!pointer_shown) SDL_HideCursor();
+  });
+  const Page page = PageOf(*box);
+  *chosen = -1;
+  while (*chosen < 0 && !window.closed()) {
+    if (const auto button = window.Show(page)) *chosen = box->buttons[*button].buttonID;
+  }
+  return true;
+}
+
+void ShowMessage(SDL_MessageBoxFlags icon, const std::string& title, const std::string& text) {
+  const SDL_MessageBoxButtonData ok{
+      SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT | SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, 0, "OK"};
+  const SDL_MessageBoxData box{.flags = icon,
+                               .title = title.c_str(),
+                               .message = text.c_str(),
+                               .numbuttons = 1,
+                               .buttons = &ok};
+  int ignored = 0;
+  ShowMessageBox(&box, &ignored);
+}
+
+}  // namespace qv::install
