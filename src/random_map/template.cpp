@@ -78,6 +78,12 @@ std::optional<double> Number(std::string_view text) {
   return *a / *b;
 }
 
+// A number of digits alone, however large.
+std::optional<int> WholeNumber(std::string_view text) {
+  if (text.empty() || !std::ranges::all_of(text, ascii::IsDigit)) return std::nullopt;
+  return ascii::LeadingInt(text);
+}
+
 class Parser {
  public:
   explicit Parser(std::vector<Template>& out) : out_(out) {}
@@ -141,12 +147,15 @@ class Parser {
   }
 
   Fault Players(const Words& words) {
-    if (words.size() != 1) return "players: a number or a range, as 2-4";
+    constexpr char kForm[] = "players: a number or a range, as 2-4";
+    if (words.size() != 1) return kForm;
     const size_t dash = words[0].find('-');
-    cur_.min_players = ascii::LeadingInt(words[0].substr(0, dash));
-    cur_.max_players = dash == std::string_view::npos
-                           ? cur_.min_players
-                           : ascii::LeadingInt(words[0].substr(dash + 1));
+    const auto least = WholeNumber(words[0].substr(0, dash));
+    const auto most =
+        dash == std::string_view::npos ? least : WholeNumber(words[0].substr(dash + 1));
+    if (!least || !most) return kForm;
+    cur_.min_players = *least;
+    cur_.max_players = *most;
     if (cur_.min_players < kMinPlayers || cur_.max_players > kMaxPlayers ||
         cur_.max_players < cur_.min_players) {
       return "players: 2 to 6";
@@ -234,7 +243,7 @@ class Parser {
     for (size_t group = 0; group < words.size(); ++group) {
       for (std::string_view list = words[group]; !list.empty();) {
         const size_t comma = std::min(list.find(','), list.size());
-        const int player = ascii::LeadingInt(list.substr(0, comma));
+        const int player = WholeNumber(list.substr(0, comma)).value_or(0);
         if (player < 1 || player > kMaxPlayers || cur_.teams[player - 1] >= 0) {
           return "teams: players 1 to 6, each once";
         }
