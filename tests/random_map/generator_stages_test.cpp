@@ -379,6 +379,14 @@ TEST(GeneratorStagesTest, HeroesStartBesideTheWayToTheirGate) {
   enclose(37, 39, 37, 39);
   map.state_[map.At(39, 38, 0)] = FREE;
   EXPECT_EQ(map.HeroCell(0, gate, 0), map.At(40, 38, 0));
+
+  // A lane leads there from afar, and land on its other side is nearer than its end.
+  map.state_ = open;
+  for (int32_t r = 37; r <= 43; ++r) {
+    for (const int32_t c : {37, 39}) map.state_[map.At(r, c, 0)] = BLOCK;
+  }
+  map.state_[map.At(37, 38, 0)] = BLOCK;
+  EXPECT_EQ(map.HeroCell(0, gate, 0), map.At(44, 38, 0));
 }
 
 TEST(GeneratorStagesTest, ForestsLeaveWaysAndViewsOpen) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "random_map/bodies.h"
 #include "random_map/catalog.h"
@@ -89,26 +90,33 @@ void Generator::PlaceHero(int32_t player, Cell cell) {
   objects.push_back(MakeArmy(cell, HeroArmy(static_cast<uint8_t>(player), rec)));
 }
 
-// As near as possible to the cell in front of the town's gate, but neither in a corner that the
-// town has closed off nor in the only way to the gate: other paths lead round the hero.
+// As few steps as possible from the town's gate, best right in front of it, but not in the only way
+// to the gate: other paths lead round the hero.
 Cell Generator::HeroCell(int32_t z, Cell gate, int32_t variant) const {
-  constexpr int32_t kRadius = 3;
   const int32_t fr = R(gate) + 1 - variant;
   const int32_t fc = C(gate) + variant;
-  std::vector<Direction> spots;
-  for (int32_t dr = -kRadius; dr <= kRadius; ++dr) {
-    for (int32_t dc = -kRadius; dc <= kRadius; ++dc) spots.push_back({dr, dc});
-  }
-  std::stable_sort(spots.begin(), spots.end(), [](Direction a, Direction b) {
-    return a.dr * a.dr + a.dc * a.dc < b.dr * b.dr + b.dc * b.dc;
-  });
-  const std::vector<uint8_t> reached = ReachAtHome(z, gate, kNoCell);
-  for (const auto [dr, dc] : spots) {
-    const Cell cell = At(fr + dr, fc + dc, ZoneLevel(z));
-    if (cell != kNoCell && cell != gate && state_[cell] == FREE && reached[cell] &&
-        OpensUp(z, gate, cell)) {
-      return cell;
+  const auto from_front = [&](Cell cell) {
+    const int32_t dr = R(cell) - fr;
+    const int32_t dc = C(cell) - fc;
+    return std::pair(dr * dr + dc * dc, cell);
+  };
+  std::vector<uint8_t> seen(zone_.size(), 0);
+  seen[gate] = 1;
+  for (Cells ring{gate}; !ring.empty();) {
+    Cells next;
+    for (const Cell cell : ring) {
+      for (const auto [dr, dc] : kDir8) {
+        const Cell nb = Nb(cell, dr, dc);
+        if (nb == kNoCell || seen[nb] || zone_[nb] != z || !Walkable(state_[nb])) continue;
+        seen[nb] = 1;
+        next.push_back(nb);
+      }
     }
+    std::ranges::sort(next, {}, from_front);
+    for (const Cell cell : next) {
+      if (state_[cell] == FREE && OpensUp(z, gate, cell)) return cell;
+    }
+    ring = std::move(next);
   }
   throw Failure{"no room for the hero in zone " + std::to_string(z)};
 }
