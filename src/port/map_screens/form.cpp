@@ -241,6 +241,7 @@ void Form::ApplyTemplateTeams(const TemplateInfo& info) {
   for (size_t i = 0; i < setup_.players.size(); ++i) {
     setup_.players[i].team = i < variant->teams.size() ? variant->teams[i] : kOwnTeam;
   }
+  SeparateTeams();  // The template may serve fewer players than its teams are for.
 }
 
 }  // namespace qv::random_map

@@ -139,6 +139,17 @@ TEST(FormTest, ATemplateMovesTheSettingsToItsNearestVariant) {
   EXPECT_EQ(form.setup().template_name + form.setup().template_text, "");
 }
 
+TEST(FormTest, ATemplatesTeamsNeverAllJoin) {
+  const TemplateInfo two_on_two = {"T", "text", {{2, 4, 76, 304, {0, 0, 1, 1, -1, -1}}}};
+  const std::pair<const char*, const char*> cases[] = {
+      {"Hc", "01"}, {"Hcc", "001"}, {"HHcc", "0011"}};
+  for (const auto& [rows, teams] : cases) {
+    Form form = FormOf(rows);
+    form.ChooseTemplate(two_on_two);
+    EXPECT_EQ(Teams(form), teams);
+  }
+}
+
 TEST(FormTest, AStoredMapTakesTheTemplatesPresentTextAndAKnownSize) {
   Form form;
   form.SetTemplates({{"T", "old", {}}});
