@@ -51,14 +51,17 @@ class Deflater {
 
 }  // namespace
 
-bool PackGeneratedScenario(const ScenarioRules& rules, std::span<const MapObject> objects,
-                           std::span<const Tile> tiles, std::span<const uint8_t> heights,
-                           std::vector<uint8_t>& output) {
+bool EncodeScenario(const ScenarioRules& rules, std::span<const MapObject> objects,
+                    std::span<const Tile> tiles, std::span<const uint8_t> heights,
+                    std::vector<uint8_t>& output) {
   std::vector<uint8_t> payload;
-  return EncodeScenarioRules(rules, payload) &&
-         AppendObjects(rules.size, rules.levels, objects, payload) &&
-         AppendTiles(rules.size, rules.levels, tiles, heights, payload) &&
-         PackScenario(payload, output);
+  if (!EncodeScenarioRules(rules, payload) ||
+      !AppendObjects(rules.size, rules.levels, objects, payload) ||
+      !AppendTiles(rules.size, rules.levels, tiles, heights, payload)) {
+    return false;
+  }
+  output = std::move(payload);
+  return true;
 }
 
 bool PackScenario(std::span<const uint8_t> body, std::vector<uint8_t>& output) {

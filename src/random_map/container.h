@@ -12,12 +12,12 @@
 
 namespace qv::random_map {
 
-// Makes a whole map file. False, and `output` untouched, when a section refuses its input.
-bool PackGeneratedScenario(const ScenarioRules& rules, std::span<const MapObject> objects,
-                           std::span<const Tile> tiles, std::span<const uint8_t> heights,
-                           std::vector<uint8_t>& output);
+// Makes the payload of a map file. False, and `output` untouched, when a section refuses its input.
+bool EncodeScenario(const ScenarioRules& rules, std::span<const MapObject> objects,
+                    std::span<const Tile> tiles, std::span<const uint8_t> heights,
+                    std::vector<uint8_t>& output);
 
-// Puts the file's head before the compressed payload.
+// Puts the file's head before the compressed payload, which takes longer than all else about a map.
 bool PackScenario(std::span<const uint8_t> body, std::vector<uint8_t>& output);
 
 }  // namespace qv::random_map

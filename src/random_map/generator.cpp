@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cfenv>
 #include <iterator>
+#include <limits>
 #include <memory>
 #include <utility>
 
+#include "random_map/container.h"
 #include "random_map/generator/state.h"
 #include "random_map/map_settings.h"
 #include "random_map/template.h"
@@ -220,40 +222,38 @@ bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& ou
   out.title = TitleOf(setup);
   const std::string description = DescribeSetup(catalog, setup);
 
-  // Some templates cut a zone off whatever the seed: their players get the first such map.
-  std::unique_ptr<Generator> second_best;
-  std::vector<uint8_t> second_best_file;
-  const auto take = [&](const Generator& generator, std::vector<uint8_t>& file) {
-    out.file = std::move(file);
-    out.objects = generator.written();
-    out.zones = generator.zones();
-    if (look) look(generator);
-    return true;
-  };
-
-  for (int32_t attempt = 0; attempt < kAttempts; ++attempt) {
+  // Some templates cut a zone off or leave a player poor whatever the seed: then the map with the
+  // fewest flaws is taken.
+  std::unique_ptr<Generator> best;
+  std::vector<uint8_t> best_payload;
+  size_t fewest = std::numeric_limits<size_t>::max();
+  for (int32_t attempt = 0; attempt < kAttempts && fewest > 0; ++attempt) {
     const uint32_t seed = setup.seed + attempt * kAttemptSeedStep;
     auto generator = std::make_unique<Generator>(catalog, setup, seed, cancel,
                                                  UsesTemplate(setup) ? &tpl : nullptr);
-    std::vector<uint8_t> file;
+    std::vector<uint8_t> payload;
     std::vector<std::string> problems;
     try {
-      problems = generator->Generate(file, out.title, description);
+      problems = generator->Generate(payload, out.title, description);
     } catch (const Failure& failure) {
       if (failure.what == kCancelled) return fail(kCancelled);
       problems = {failure.what};
     }
     out.attempts = attempt + 1;
     std::move(generator->log.begin(), generator->log.end(), std::back_inserter(out.log));
-    if (problems.empty()) return take(*generator, file);
-    AppendRejection(problems, out);
-    if (!file.empty() && !second_best) {
-      second_best = std::move(generator);
-      second_best_file = std::move(file);
+    if (!problems.empty()) AppendRejection(problems, out);
+    if (!payload.empty() && problems.size() < fewest) {
+      fewest = problems.size();
+      best = std::move(generator);
+      best_payload = std::move(payload);
     }
   }
-  if (second_best) return take(*second_best, second_best_file);
-  return fail("no valid map in 10 attempts");
+  if (!best) return fail("no valid map in 10 attempts");
+  if (!PackScenario(best_payload, out.file)) return fail("the map could not be written");
+  out.objects = best->written();
+  out.zones = best->zones();
+  if (look) look(*best);
+  return true;
 }
 
 }  // namespace qv::random_map

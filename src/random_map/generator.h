@@ -24,7 +24,8 @@ struct GeneratedMap {
 
 // Makes the map that the settings ask for, a pure function of the catalogue and the settings. Up
 // to ten attempts with seeds of their own are made until one passes the generator's checks; a map
-// with a zone that nobody can get to is taken only when all ten have failed.
+// with a zone that nobody can get to, or a player far behind the others, is taken only when all ten
+// have failed.
 // False leaves a sentence for the player in `*error`; both pointers may be null. Another thread may
 // set `*cancel` at any time to end the work with "cancelled".
 bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& out,

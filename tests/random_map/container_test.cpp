@@ -70,7 +70,8 @@ struct Sample {
   }
 
   bool Pack(Bytes& file) const {
-    return PackGeneratedScenario(rules, objects, tiles, heights, file);
+    Bytes payload;
+    return EncodeScenario(rules, objects, tiles, heights, payload) && PackScenario(payload, file);
   }
 
   std::vector<PlayerSlot> players = {{true, 0x3F}, {true, 0x10}, {false, 0x01}};

@@ -62,6 +62,7 @@ class Stages : public Generator {
   using Generator::cells_;
   using Generator::Check;
   using Generator::FillForests;
+  using Generator::Flaws;
   using Generator::Foot;
   using Generator::FromScreen;
   using Generator::guards_;
@@ -295,11 +296,6 @@ TEST(GeneratorStagesTest, MapsThatCannotBePlayedAreRejected) {
          map.guards_[gap] = 0;
          map.links_[0].strength = 0;
        }},
-      {{"a shipyard cannot be reached"},
-       [](Stages& map, Cell) {
-         map.objects.push_back({.removed = true});
-         map.shipyards_ = {0};
-       }},
       {{"a player has no town"}, [](Stages& map, Cell) { map.town_gates_.pop_back(); }},
   };
   for (const auto& c : kCases) {
@@ -338,6 +334,61 @@ TEST(GeneratorStagesTest, ZonesThatNobodyReachesAreLostUnlessTheyAreEmpty) {
   EXPECT_EQ(map.LostZones(), std::vector<std::string>{"zone 1 cannot be reached"});
   map.state_[map.At(38, 25, 0)] = RES;
   EXPECT_EQ(map.LostZones(), std::vector<std::string>{});
+}
+
+// Without islands the next attempt is only there for a better map.
+TEST(GeneratorStagesTest, AShipyardIsNeededOnIslandsAlone) {
+  for (const bool islands : {false, true}) {
+    MapSetup setup = TwoPlayers(76, false);
+    setup.water = islands ? 2 : 1;
+    Stages map(setup, 1);
+    map.PaintOneZone();
+    map.items_.resize(1);
+    map.hubs_ = {map.At(38, 20, 0)};
+    map.town_gates_ = {map.hubs_[0], map.At(38, 60, 0)};
+    map.objects = {{.removed = true}, {.model = "mine.Sawmill"}, {.model = "mine.Ore Pit R"}};
+    map.items_[0] = {{.object = 1}, {.object = 2}};
+    map.shipyards_ = {0};
+    const std::vector<std::string> lost{"a shipyard cannot be reached"};
+    EXPECT_EQ(map.Check(), islands ? lost : std::vector<std::string>{});
+    EXPECT_EQ(map.Flaws(), lost);
+  }
+}
+
+TEST(GeneratorStagesTest, NoPlayerStartsFarBehindTheOthers) {
+  const std::string lacks = "start zone 0 lacks a sawmill or an ore pit";
+  const std::string offers = "start zone 0 offers less than half of another";
+  const struct {
+    std::vector<std::string> first;  // What lies in the first player's zone.
+    size_t more;                     // What the second has beside his two mines.
+    double size;                     // Of the first zone against the second.
+    std::vector<std::string> flaws;
+  } kCases[] = {
+      {{"mine.Sawmill", "mine.ore pit"}, 2, 1, {}},
+      {{"mine.Sawmill R", "mine.Ore Pit R"}, 3, 1, {offers}},
+      {{"mine.Sawmill", "mine.Gold", "mine.Gem"}, 0, 1, {lacks}},
+      {{"mine.ore pit"}, 1, 1, {lacks, offers}},
+      // The template gives him less on purpose.
+      {{"mine.Sawmill", "mine.ore pit"}, 6, 0.5, {}},
+      {{"mine.Sawmill", "mine.ore pit"}, 7, 0.5, {offers}},
+      {{"mine.Sawmill", "mine.ore pit"}, 3, 2, {offers}},
+  };
+  for (const auto& c : kCases) {
+    const MapSetup setup = TwoPlayers(76, false);
+    const Template tpl{.zones = {{.size = c.size}, {}}};
+    Stages map(setup, 1, &tpl);
+    map.PaintZones(2, [&](Cell cell) { return map.C(cell) <= 38 ? 0 : 1; });
+    map.town_gates_ = {map.At(38, 20, 0), map.At(38, 60, 0)};
+    map.items_.resize(2);
+    const auto add = [&](int32_t z, const std::string& model) {
+      map.items_[z].push_back({.object = static_cast<int32_t>(map.objects.size())});
+      map.objects.push_back({.model = model});
+    };
+    for (const std::string& model : c.first) add(0, model);
+    for (const char* model : {"mine.Sawmill", "mine.ore pit"}) add(1, model);
+    for (size_t i = 0; i < c.more; ++i) add(1, "Resources.Campfire");
+    EXPECT_EQ(map.PoorStarts(), c.flaws) << testing::PrintToString(c.first) << c.more << c.size;
+  }
 }
 
 TEST(GeneratorStagesTest, TownsDoNotCutTheirPlayerOffFromHisLand) {

@@ -39,8 +39,10 @@ struct Plain {
                               .description =
                                   "Random map, seed 1, 2 players, generator 3. "
                                   "Starting heroes: red random, blue random."};
+    std::vector<uint8_t> payload;
     std::vector<uint8_t> file;
-    EXPECT_TRUE(PackGeneratedScenario(rules, objects, tiles, std::vector<uint8_t>(3117), file));
+    EXPECT_TRUE(EncodeScenario(rules, objects, tiles, std::vector<uint8_t>(3117), payload) &&
+                PackScenario(payload, file));
     return MapFaults(file, SYNTHETIC_GAME);
   }
 

@@ -1,11 +1,13 @@
-// Surveys the shipped templates at every size and number of players that they serve, as the tables
-// of docs/random-map-templates.md: how many attempts a map took, or what each player's start zone
-// has to offer.
+// Surveys the classic layout and the shipped templates at every size and number of players that
+// they serve, as the tables of docs/random-map-templates.md: how many attempts a map took, or what
+// each player's start zone has to offer.
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <functional>
+#include <iterator>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -23,10 +25,12 @@ using namespace qv::random_map;
 
 constexpr char kUsage[] =
     "usage: survey_templates GAME_FOLDER [SEED [WATER [UNDERGROUND]]]\n"
-    "       survey_templates GAME_FOLDER starts [SEEDS [TEMPLATE]]\n"
+    "       survey_templates GAME_FOLDER starts [SEEDS [WATER [TEMPLATE]]]\n"
     "The first prints how many attempts and how long a map of each kind took; the settings are\n"
     "numbers as make_map takes them. The second prints how many things to visit lie in the start\n"
-    "zones of players 1, 2, ... on maps without water, as the mean over so many seeds.\n";
+    "zones of players 1, 2, ..., as the mean over so many seeds, and how many of these maps leave "
+    "a\n"
+    "player far behind the others. Without WATER there is none.\n";
 
 class Survey {
  public:
@@ -37,10 +41,12 @@ class Survey {
   bool Print(std::string_view only) {
     std::printf(
         "| template | players | small | medium | large | huge |\n|---|---|---|---|---|---|\n");
+    std::vector<TemplateInfo> infos = BuiltInTemplates();
     for (const ShippedTemplate& shipped : kShippedTemplates) {
-      for (const TemplateInfo& info : TemplatesOf(shipped.text)) {
-        if (only.empty() || only == info.name) PrintRows(info);
-      }
+      std::ranges::move(TemplatesOf(shipped.text), std::back_inserter(infos));
+    }
+    for (const TemplateInfo& info : infos) {
+      if (only.empty() || only == info.name) PrintRows(info);
     }
     std::fprintf(stderr, "%d cells, %d faults\n", cells_, faults_);
     return faults_ == 0;
@@ -112,53 +118,36 @@ class Attempts : public Survey {
 
 class Starts : public Survey {
  public:
-  Starts(const Catalog& catalog, int seeds) : Survey(catalog), seeds_(seeds) {
-    settings_.water = 0;
+  Starts(const Catalog& catalog, int seeds, int32_t water) : Survey(catalog), seeds_(seeds) {
+    settings_.water = water;
   }
 
  private:
   static constexpr double kMostUnequal = 1.15;
 
-  class Map : public Generator {
-   public:
-    using Generator::Generator;
-
-    void AddOffers(std::vector<int>& offers) const {
-      size_t player = 0;
-      for (int32_t z = 0; z < zones(); ++z) {
-        if (!start_[z]) continue;
-        offers[player++] += static_cast<int>(
-            std::count_if(items_[z].begin(), items_[z].end(),
-                          [&](const Item& item) { return !objects[item.object].removed; }));
-      }
-    }
-  };
-
-  std::string Cell(const MapSetup& setup) override {
-    Template tpl;
-    MakeTemplate(setup.template_name, setup.template_text,
-                 static_cast<int32_t>(setup.players.size()), setup.size, tpl);
+  std::string Cell(const MapSetup& asked) override {
+    MapSetup setup = asked;
     std::vector<int> offers(setup.players.size());
     int maps = 0;
+    int poor = 0;
     for (int seed = 1; seed <= seeds_; ++seed) {
-      Map map(catalog_, setup, seed, nullptr, &tpl);
-      std::vector<uint8_t> file;
-      try {
-        if (!map.Generate(file, "", "").empty()) continue;
-      } catch (const Failure&) {
-        continue;
-      }
-      map.AddOffers(offers);
-      ++maps;
+      setup.seed = seed;
+      GeneratedMap map;
+      GenerateMap(catalog_, setup, map, nullptr, nullptr, [&](const Generator& generator) {
+        std::ranges::transform(offers, generator.StartOffers(), offers.begin(), std::plus());
+        if (!generator.PoorStarts().empty()) ++poor;
+        ++maps;
+      });
     }
     const auto [least, most] = std::minmax_element(offers.begin(), offers.end());
     const bool fair = maps > 0 && *most <= kMostUnequal * *least;
-    if (!fair) ++faults_;
+    if (!fair || poor > 0) ++faults_;
     std::string cell;
     for (const int offer : offers) {
       cell += (cell.empty() ? "" : " ") + std::to_string((offer + maps / 2) / std::max(maps, 1));
     }
-    return fair ? cell : cell + " unfair";
+    if (!fair) cell += " unfair";
+    return poor == 0 ? cell : cell + ", " + std::to_string(poor) + " poor";
   }
 
   const int seeds_;
@@ -168,7 +157,7 @@ class Starts : public Survey {
 
 int main(int argc, char** argv) {
   const bool starts = argc > 2 && std::string_view(argv[2]) == "starts";
-  if (argc < 2 || argc > 5) {
+  if (argc < 2 || argc > (starts ? 6 : 5)) {
     std::fputs(kUsage, stderr);
     return 2;
   }
@@ -181,7 +170,9 @@ int main(int argc, char** argv) {
   const auto number = [&](int i, int otherwise) {
     return argc > i ? static_cast<int>(std::strtoul(argv[i], nullptr, 10)) : otherwise;
   };
-  if (starts) return Starts(catalog, number(3, 20)).Print(argc > 4 ? argv[4] : "") ? 0 : 1;
+  if (starts) {
+    return Starts(catalog, number(3, 20), number(4, 0)).Print(argc > 5 ? argv[5] : "") ? 0 : 1;
+  }
   const MapSetup usual;
   return Attempts(catalog, number(2, 1), number(3, usual.water), number(4, 0) != 0).Print("") ? 0
                                                                                               : 1;

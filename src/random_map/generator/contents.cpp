@@ -25,10 +25,6 @@ constexpr std::array<std::string_view, 5> kDwelling{
     "", "creature generators.Random Creature 2x1", "creature generators.Random Creature 2x2",
     "creature generators.Random Creature 2x3", "creature generators.Random Creature 3x3"};
 
-// A mine's left-hand and right-hand forms.
-using Mine = std::array<std::string_view, 2>;
-constexpr Mine kSawmill{"mine.Sawmill", "mine.Sawmill R"};
-constexpr Mine kOrePit{"mine.ore pit", "mine.Ore Pit R"};
 constexpr std::array<Mine, 4> kRareMines{{{"mine.Crystal", "mine.Crystal R"},
                                           {"mine.Gem", "mine.Gem R"},
                                           {"mine.Sulfur", "mine.Sulfur R"},
@@ -198,8 +194,10 @@ void Generator::FillStart(int32_t z, Cell gate) {
   const auto add = [&](std::string_view model, double spread, int32_t guard) {
     Add(z, model, gate, spread, guard);
   };
-  add(kSawmill[rng_.Coin()], 14, 0);
-  add(kOrePit[rng_.Coin()], 14, 0);
+  for (const Mine& mine : {kSawmill, kOrePit}) {
+    const int32_t form = rng_.Coin();
+    if (!Add(z, mine[form], gate, 14, 0)) Add(z, mine[1 - form], gate, 14, 0);
+  }
   for (int i = 0; i < 3; ++i) add(kResource, 30, 0);
   for (int i = 0; i < 2; ++i) add(kChest, 30, 0);
   add(kCampfire, 30, 0);

@@ -1,4 +1,4 @@
-// Hands the finished map to the writer of map files.
+// Hands the finished map to the writer of map files' payloads.
 
 #include <algorithm>
 
@@ -10,7 +10,7 @@
 
 namespace qv::random_map {
 
-void Generator::WriteMap(const std::vector<Tile>& tiles, std::vector<uint8_t>& file,
+void Generator::WriteMap(const std::vector<Tile>& tiles, std::vector<uint8_t>& payload,
                          std::string_view title, std::string_view description) {
   std::vector<PlayerSlot> slots;
   for (const PlayerSetup& player : setup_.players) {
@@ -55,7 +55,7 @@ void Generator::WriteMap(const std::vector<Tile>& tiles, std::vector<uint8_t>& f
   }
 
   const std::vector<uint8_t> heights(levels_ * CountsOfLevel(size_).vertices, 0);
-  if (!PackGeneratedScenario(rules, records, tiles, heights, file)) {
+  if (!EncodeScenario(rules, records, tiles, heights, payload)) {
     throw Failure{"the map could not be written"};
   }
   written_ = static_cast<int32_t>(records.size());

@@ -24,6 +24,11 @@ constexpr std::string_view TownModel(int32_t faction, int32_t variant) {
   return faction < 0 ? kRandomTown[variant] : kFactionTown[faction][variant];
 }
 
+// A mine's left-hand and right-hand forms. Every player needs the first two from the start.
+using Mine = std::array<std::string_view, 2>;
+inline constexpr Mine kSawmill{"mine.Sawmill", "mine.Sawmill R"};
+inline constexpr Mine kOrePit{"mine.ore pit", "mine.Ore Pit R"};
+
 // Random monsters by strength, from level 1.
 inline constexpr std::array<std::string_view, 5> kMonster{
     "", "Random creatures.RandomLv1", "Random creatures.RandomLv2", "Random creatures.RandomLv3",

@@ -59,10 +59,12 @@ int32_t Generator::PlaceNear(std::string_view model, int32_t z, Cell target, dou
   return PlaceNear(model, z, target, spread, make, nullptr, entries);
 }
 
-void Generator::Add(int32_t z, std::string_view model, Cell near, double spread, int32_t guard) {
+bool Generator::Add(int32_t z, std::string_view model, Cell near, double spread, int32_t guard) {
   Cells entries;
   const int32_t index = PlaceNear(model, z, near, spread, entries);
-  if (index >= 0) items_[z].push_back({std::move(entries), guard, index});
+  if (index < 0) return false;
+  items_[z].push_back({std::move(entries), guard, index});
+  return true;
 }
 
 void Generator::AddAnywhere(int32_t z, std::string_view model, int32_t guard) {

@@ -79,8 +79,9 @@ void Generator::ErodeLand(Rng& wide) {
   for (int32_t z = 0; z < zones(); ++z) {
     if (ZoneLevel(z) == 0 && !SeaZone(z)) least = std::min(least, count[z]);
   }
-  const int32_t passes = tpl_ ? std::min(base, least / (kSeaRoom / 2))
-                              : std::max(base, std::min(base + extra, least / kSeaRoom));
+  // With plenty of land the classic layout has a wider sea than templates.
+  int32_t passes = std::min(base, least / (kSeaRoom / 2));
+  if (!tpl_) passes = std::max(passes, std::min(base + extra, least / kSeaRoom));
 
   for (int32_t pass = 0; pass < passes; ++pass) {
     const double chance = pass == passes - 1 ? 0.5 : 0.95;

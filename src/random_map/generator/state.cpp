@@ -40,7 +40,7 @@ Generator::Generator(const Catalog& catalog, const MapSetup& setup, uint32_t see
   }
 }
 
-std::vector<std::string> Generator::Generate(std::vector<uint8_t>& file, std::string_view title,
+std::vector<std::string> Generator::Generate(std::vector<uint8_t>& payload, std::string_view title,
                                              std::string_view description) {
   MakeZones();
   Step();
@@ -80,8 +80,8 @@ std::vector<std::string> Generator::Generate(std::vector<uint8_t>& file, std::st
   const std::vector<Tile> tiles = BuildGrid();
   std::vector<std::string> problems = Check();
   if (!problems.empty()) return problems;
-  WriteMap(tiles, file, title, description);
-  return LostZones();
+  WriteMap(tiles, payload, title, description);
+  return Flaws();
 }
 
 void Generator::Step() const {

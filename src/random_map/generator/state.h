@@ -43,8 +43,8 @@ class Generator : protected Grid {
             const std::atomic<bool>* cancel, const Template* tpl);
 
   // Returns what speaks against the attempt, nothing when all is well. A map that can be played all
-  // the same is in `file` then too. Call it once.
-  std::vector<std::string> Generate(std::vector<uint8_t>& file, std::string_view title,
+  // the same leaves the file's payload then too. Call it once.
+  std::vector<std::string> Generate(std::vector<uint8_t>& payload, std::string_view title,
                                     std::string_view description);
 
   std::vector<std::string> log;
@@ -52,6 +52,8 @@ class Generator : protected Grid {
 
   int32_t zones() const { return static_cast<int32_t>(centres_.size()); }
   int32_t written() const { return written_; }
+  std::vector<int32_t> StartOffers() const;  // How many things to visit each player starts with.
+  std::vector<std::string> PoorStarts() const;
 
   friend class MapPicture;  // Draws what the map file does not tell.
 
@@ -96,7 +98,7 @@ class Generator : protected Grid {
                     const MakeAt& make, const Accept& validate, Cells& entries);
   int32_t PlaceNear(std::string_view model, int32_t z, Cell target, double spread, Cells& entries);
   // Add also lists the object among its zone's items; the map does without it if it has no place.
-  void Add(int32_t z, std::string_view model, Cell near, double spread, int32_t guard);
+  bool Add(int32_t z, std::string_view model, Cell near, double spread, int32_t guard);
   void AddAnywhere(int32_t z, std::string_view model, int32_t guard);
   Cells OpenCells(int32_t z) const;  // Those of the zone that are FREE.
   Cell RandomSpot(int32_t z);        // An open cell of the zone, or kNoCell.
@@ -275,15 +277,19 @@ class Generator : protected Grid {
   void PlaceBridges(const std::vector<uint8_t>& road);
   void PlaceCaveWalls(std::vector<Tile>& tiles);
 
-  // What makes the attempt unusable (check.cpp).
+  // What makes the attempt unusable, and what makes another one worth a try (check.cpp).
   std::vector<std::string> Check() const;
+  std::vector<std::string> Flaws() const;
   std::vector<std::string> LostZones() const;
+  bool ShipyardLost() const;
+  int32_t Offers(int32_t z) const;
+  bool Has(int32_t z, const std::array<std::string_view, 2>& mine) const;
   std::vector<uint8_t> Reach(Cell start, bool through_guards) const;
   std::vector<bool> OpenZones(int32_t zone) const;
 
-  // The file (map_file.cpp).
-  void WriteMap(const std::vector<Tile>& tiles, std::vector<uint8_t>& file, std::string_view title,
-                std::string_view description);
+  // The file's payload (map_file.cpp).
+  void WriteMap(const std::vector<Tile>& tiles, std::vector<uint8_t>& payload,
+                std::string_view title, std::string_view description);
 };
 
 // GenerateMap with a look at the attempt that succeeded, for tools.
