@@ -223,11 +223,11 @@ bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& ou
   const std::string description = DescribeSetup(catalog, setup);
 
   // Some templates cut a zone off or leave a player poor whatever the seed: then the map with the
-  // fewest flaws is taken.
+  // fewest flaws is taken, and those of the start zones count most.
   std::unique_ptr<Generator> best;
   std::vector<uint8_t> best_payload;
-  size_t fewest = std::numeric_limits<size_t>::max();
-  for (int32_t attempt = 0; attempt < kAttempts && fewest > 0; ++attempt) {
+  std::pair fewest(std::numeric_limits<size_t>::max(), size_t{1});
+  for (int32_t attempt = 0; attempt < kAttempts && fewest.second > 0; ++attempt) {
     const uint32_t seed = setup.seed + attempt * kAttemptSeedStep;
     auto generator = std::make_unique<Generator>(catalog, setup, seed, cancel,
                                                  UsesTemplate(setup) ? &tpl : nullptr);
@@ -242,8 +242,10 @@ bool GenerateMap(const Catalog& catalog, const MapSetup& asked, GeneratedMap& ou
     out.attempts = attempt + 1;
     std::move(generator->log.begin(), generator->log.end(), std::back_inserter(out.log));
     if (!problems.empty()) AppendRejection(problems, out);
-    if (!payload.empty() && problems.size() < fewest) {
-      fewest = problems.size();
+    if (payload.empty()) continue;
+    const std::pair flaws(generator->PoorStarts().size(), problems.size());
+    if (flaws < fewest) {
+      fewest = flaws;
       best = std::move(generator);
       best_payload = std::move(payload);
     }

@@ -161,6 +161,22 @@ TEST(GeneratedMapsTest, GiveEveryPlayerOnCrowdedIslandsEnough) {
   }
 }
 
+// Each of the ten maps has a flaw: some take land from a player, others only have a shipyard that
+// nobody gets to.
+TEST(GeneratedMapsTest, AreTheLeastFlawedWhenNoneIsWithoutFlaws) {
+  MapSetup setup = SetupOf({.seed = 14, .size = 228, .humans = 6, .water = 1});
+  const auto spider = std::ranges::find(kShippedTemplates, "spider.txt", &ShippedTemplate::file);
+  setup.players.assign(6, {.human = true});
+  setup.template_name = "Spider";
+  setup.template_text = spider->text;
+  GeneratedMap made;
+  std::vector<std::string> poor{"none"};
+  EXPECT_TRUE(GenerateMap(SyntheticCatalog(), setup, made, nullptr, nullptr,
+                          [&](const Generator& map) { poor = map.PoorStarts(); }));
+  EXPECT_EQ(made.attempts, 10);
+  EXPECT_EQ(poor, std::vector<std::string>{});
+}
+
 TEST(GeneratedMapsTest, DependOnNeitherThreadNorLocaleNorRoundingMode) {
   std::vector<std::vector<uint8_t>> expected;
   for (const Case& c : kCases) {
