@@ -28,8 +28,7 @@ constexpr char kUsage[] =
     "       survey_templates GAME_FOLDER starts [SEEDS [WATER [TEMPLATE]]]\n"
     "The first prints how many attempts and how long a map of each kind took; the settings are\n"
     "numbers as make_map takes them. The second prints how many things to visit lie in the start\n"
-    "zones of players 1, 2, ..., as the mean over so many seeds, and how many of these maps leave "
-    "a\n"
+    "zones of players 1, 2, ..., as the mean over so many seeds, and how many of these maps put a\n"
     "player far behind the others. Without WATER there is none.\n";
 
 class Survey {
