@@ -126,6 +126,11 @@ void FetchList(const std::string& url, const std::string& file) {
   std::printf("qv: languages: a new release: %zu translations\n", release->size());
 }
 
+bool Loads(const std::string& path) {
+  translation::Pack pack;
+  return translation::LoadPack(path, &pack);
+}
+
 bool Exists(const std::string& path) {
   std::error_code ignored;
   return std::filesystem::exists(path, ignored);
@@ -197,17 +202,20 @@ std::vector<std::string> Downloads(const std::string& data_dir) {
 std::string CurrentPack(const std::string& data_dir, const LanguageInfo& language) {
   if (std::string pack = BundledPack(language.code); !pack.empty()) return pack;
   std::string pack = DownloadedPack(data_dir, language);
-  return translation::IsWholePack(pack) ? pack : "";
+  std::error_code missing;
+  const bool whole = std::filesystem::file_size(pack, missing) == language.size;
+  return whole && Loads(pack) ? pack : "";
 }
 
 std::string PackAtHand(const std::string& data_dir, const LanguageInfo& language) {
   if (std::string pack = CurrentPack(data_dir, language); !pack.empty()) return pack;
+  const std::string current = DownloadedPack(data_dir, language);
   const std::string begin = PacksFolder(data_dir) + "/" + language.code + "-";
   std::pair latest(std::filesystem::file_time_type::min(), std::string());
   for (const std::string& pack : Downloads(data_dir)) {
     const bool fits = pack.starts_with(begin) && pack.find('-', begin.size()) == pack.npos;
     std::error_code ignored;
-    if (fits && translation::IsWholePack(pack)) {
+    if (fits && pack != current && Loads(pack)) {
       latest = std::max(latest, {std::filesystem::last_write_time(pack, ignored), pack});
     }
   }

@@ -34,7 +34,7 @@ std::string DownloadedPack(const std::string& data_dir, const LanguageInfo& lang
 std::vector<std::string> Downloads(const std::string& data_dir);  // of every language and release
 
 // The pack of the current release, or else the latest download of an earlier one. Empty without
-// any; a download that is not whole counts as none.
+// any; a download that was cut short or does not load counts as none.
 std::string CurrentPack(const std::string& data_dir, const LanguageInfo& language);
 std::string PackAtHand(const std::string& data_dir, const LanguageInfo& language);
 

@@ -162,13 +162,4 @@ bool LoadPack(const std::string& path, Pack* pack) {
   return ReadIndex(pack->io, &pack->archives);
 }
 
-bool IsWholePack(const std::string& path) {
-  Pack pack;
-  if (!LoadPack(path, &pack)) return false;
-  const auto files_at = pack.io.tellg();
-  if (!Fields(pack.io).Magic(kFilesMagic)) return true;  // it has no such section
-  std::vector<File> files;
-  return ReadFiles(pack.io.seekg(files_at), &files);
-}
-
 }  // namespace qv::translation

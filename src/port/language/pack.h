@@ -62,7 +62,4 @@ struct Pack {
 // Leaves the stream behind the first section.
 bool LoadPack(const std::string& path, Pack* pack);
 
-// Whether both sections can be read to their ends.
-bool IsWholePack(const std::string& path);
-
 }  // namespace qv::translation

@@ -19,13 +19,27 @@ using recomp::platform::SetVariable;
 using recomp::test::HttpsServer;
 using recomp::test::WaitUntil;
 using Texts = std::vector<std::string>;
+using namespace std::string_literals;
 
 const std::string kDigest(64, 'a');
+
+uint64_t SizeOf(const std::string& release) {
+  std::error_code missing;
+  const auto size = fs::file_size(PackOf(release), missing);
+  return missing ? 5 : size;
+}
 
 // `more` overrides members, as a later one of the same name does.
 std::string Record(const std::string& code, const std::string& more = "") {
   return R"({"code":")" + code + R"(","name":"Name","url":"https://host/)" + code +
-         R"(","sha256":")" + kDigest + R"(","size":5)" + (more.empty() ? "" : ",") + more + "}";
+         R"(","sha256":")" + kDigest + R"(","size":)" + std::to_string(SizeOf(code)) +
+         (more.empty() ? "" : ",") + more + "}";
+}
+
+// Its download is to be ru-baaaaaaaaaaa.qvp.
+std::string NewerRussian() {
+  return Record("ru", R"("url":"https://host/ru-extended","sha256":"b)" + kDigest.substr(1) +
+                          R"(","size":)" + std::to_string(SizeOf("ru-extended")));
 }
 
 std::string ListOf(const Texts& records) {
@@ -44,7 +58,7 @@ class GameLanguage : public testing::Test {
  protected:
   GameLanguage() {
     Build().translations_url = "nowhere:";
-    Build().packs = {};
+    Build().packs = {{"ru", {"", SizeOf("ru")}}, {"uk", {"", SizeOf("uk")}}};
   }
 
   void Load(const std::string& list) {
@@ -84,6 +98,7 @@ class GameLanguage : public testing::Test {
 };
 
 TEST_F(GameLanguage, TheBuiltInOnesStandInForAListThatCannotBeRead) {
+  Build().packs = {};
   for (const char* list : {"", "[]", R"({"languages":{}})"}) {
     Load(list);
     EXPECT_EQ(Codes(), "en ru uk ");
@@ -95,9 +110,9 @@ TEST_F(GameLanguage, TheBuiltInOnesStandInForAListThatCannotBeRead) {
       PackDownloadNote("ru", "en"),
       "Русский needs its language pack (175.7 MB): it is downloaded when the game starts again.");
 
-  Build().packs["ru"] = {"0123456789abcdef", 7};
+  Build().packs["ru"] = {"0123456789abcdef", SizeOf("ru")};
   Load("");
-  EXPECT_EQ(PackDownloadSize("ru"), 7u);
+  EXPECT_EQ(PackDownloadSize("ru"), SizeOf("ru"));
   PutContents(player / "packs/ru-0123456789ab.qvp", Contents(PackOf("ru")));
   EXPECT_EQ(PackDownloadSize("ru"), 0u);
 
@@ -201,8 +216,7 @@ TEST_F(GameLanguage, KeepsItsPackUntilTheNewReleaseIsThere) {
   Load(ListOf({Record("ru"), other}));
   PutContents(saved, "ru");
   ASSERT_EQ(Start(), "ru");
-  const std::string digest = R"("sha256":"b)" + kDigest.substr(1) + "\"";
-  Load(ListOf({Record("ru", R"("url":"https://host/ru-extended",)" + digest), other}));
+  Load(ListOf({NewerRussian(), other}));
   ASSERT_EQ(Start("ru-RU"), "ru-RU");
   const std::string newer = player / "packs/ru-baaaaaaaaaaa.qvp";
   for (int start = 0; start < 2; ++start) {
@@ -224,13 +238,26 @@ TEST_F(GameLanguage, IsDownloadedAgainWhenItsPackWasCutShort) {
   const std::string pack = player / "packs/ru-aaaaaaaaaaaa.qvp", whole = Contents(PackOf("ru"));
   Load(ListOf({Record("ru")}));
   PutContents(saved, "ru");
-  for (const size_t size : {size_t{0}, whole.size() / 2, whole.size() - 1}) {
+  for (const size_t size : {size_t{0}, whole.size() / 2, whole.find("QVPF"), whole.size() - 1}) {
     PutContents(pack, whole.substr(0, size));
     EXPECT_GT(PackDownloadSize("ru"), 0u);
     EXPECT_EQ(Start(), "ru");
     EXPECT_EQ(shown, Texts{"Name translation"});
     EXPECT_EQ(Contents(pack), whole);
   }
+}
+
+TEST_F(GameLanguage, IsDownloadedOnceWhenItsLooseFilesAreRefused) {
+  std::string pack = Contents(PackOf("ru"));
+  pack.resize(pack.find("QVPF"));
+  pack += "QVPF\1\0\0\0\3\0a\\b\0\0\0\0\0\0\0\0"s;
+  Load(ListOf({Record("ru", "\"size\":" + std::to_string(pack.size()))}));
+  PutContents(saved, "ru");
+  PutContents(player / "packs/ru-aaaaaaaaaaaa.qvp", pack);
+  EXPECT_EQ(Start(), "ru");
+  EXPECT_EQ(shown, Texts{});
+  EXPECT_TRUE(later.empty());
+  EXPECT_TRUE(game.Reads({"ru"}));
 }
 
 TEST_F(GameLanguage, IsKnownToEveryPlayerOfTheGame) {
@@ -318,8 +345,7 @@ TEST_F(GameLanguage, ANewReleaseTakesTheOldOnesPlace) {
   PutContents(player / "uk.qvp", Contents(PackOf("uk")));
   PutContents(player / "packs/uk-aaaaaaaaaaaa.qvp.part", "this release");
   PutContents(player / "packs/ru-cccccccccccc.qvp.part", "one in between");
-  const std::string newer = R"("url":"https://host/ru-extended","sha256":"b)" + kDigest.substr(1);
-  Load(ListOf({Record("ru", newer + "\""), Record("uk")}));
+  Load(ListOf({NewerRussian(), Record("uk")}));
   fs::copy(PackOf("ru-extended"), player / "packs/ru-baaaaaaaaaaa.qvp");
 
   EXPECT_EQ(Start("en"), "en");
