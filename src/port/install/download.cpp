@@ -69,6 +69,7 @@ std::string Complete(const platform::Fd& part, const std::string& url, uint64_t 
     have = slice.offset + written;
   }
   if (!error) error = platform::Sync(part.get());
+  if (error) platform::SetSize(part.get(), 0);  // the room that is left is for saved games
   return error ? error.message() : "";
 }
 

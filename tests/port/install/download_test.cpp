@@ -10,6 +10,7 @@
 
 #include "base/digests.h"
 #include "display.h"
+#include "full_disk.h"
 #include "https_server.h"
 
 namespace qv::install {
@@ -122,6 +123,13 @@ TEST_F(DownloadTest, PutsNothingElseIntoPlace) {
     EXPECT_EQ(Contents(target), "an older release");
     EXPECT_EQ(Contents(part).size(), 0u);
   }
+}
+
+TEST_F(DownloadTest, LeavesAFullDiskToTheSavedGames) {
+  const std::string url = server.Serve("/p", pack);
+  const FullDisk disk(1'000'000);
+  EXPECT_EQ(Fetch(url), "File too large");
+  EXPECT_EQ(std::filesystem::file_size(part), 0u);
 }
 
 TEST_F(DownloadTest, WindowShowsItAndEscapeCancelsAStalledOne) {
