@@ -17,14 +17,19 @@ class Language : public testing::Test {
     game.variables["SSL_CERT_FILE"] = std::getenv("SSL_CERT_FILE");
   }
 
-  // As if the list of translations had been fetched at an earlier start.
-  void Publish(const std::string& code, const Answer& answer = {}) {
-    const std::string file = SAMPLE_PACKS "/" + code + ".qvp", pack = Contents(file);
-    const std::string digest = RunCommand("sha256sum <'" + file + "'").output.substr(0, 64);
+  // As if the list of translations had been fetched at an earlier start. Each `release` has a pack
+  // of its own; gives where it is downloaded to.
+  std::string Publish(const std::string& code, const Answer& answer = {},
+                      const std::string& release = "") {
+    const std::string file = SAMPLE_PACKS "/" + code + ".qvp", pack = Contents(file) + release;
+    const std::string digest =
+        RunCommand("printf %s '" + release + "' | cat '" + file + "' - | sha256sum")
+            .output.substr(0, 64);
     PutContents(game.player_folder() + "/languages.json",
                 R"({"languages":[{"code":")" + code + R"(","name":"Name","url":")" +
                     server.Serve("/pack", pack, answer) + R"(","sha256":")" + digest +
                     R"(","size":)" + std::to_string(pack.size()) + "}]}");
+    return game.player_folder() + "/packs/" + code + "-" + digest.substr(0, 12) + ".qvp";
   }
 
   // Starts the game with that saved choice, and gives the width of a button's label in its menu.
@@ -77,6 +82,31 @@ TEST_F(Language, ClosingAStalledDownloadEndsTheProgramAndKeepsTheChoice) {
   Publish("ru");
   game.Start();
   EXPECT_NE(game.Log().find("qv: language ru ("), std::string::npos);
+}
+
+TEST_F(Language, ANewReleaseIsDownloadedWhileTheGameIsPlayed) {
+  const auto start = [&] {
+    game.Start();
+    EXPECT_NE(game.Log().find("qv: language ru ("), std::string::npos);
+  };
+  const std::string first = Publish("ru");
+  PutContents(game.player_folder() + "/language", "ru");
+  start();
+  EXPECT_EQ(game.Quit(), 0);
+
+  const std::string next = Publish("ru", {.stall_at = 100}, "newer"), part = next + ".part";
+  start();
+  EXPECT_TRUE(WaitUntil([&] { return std::filesystem::exists(part); }));
+  title::ExpectCleanEnd(game);
+
+  Publish("ru", {}, "newer");
+  start();
+  EXPECT_TRUE(WaitUntil([&] { return std::filesystem::exists(next); }));
+  EXPECT_TRUE(std::filesystem::exists(first));
+  EXPECT_EQ(game.Quit(), 0);
+
+  start();
+  EXPECT_FALSE(std::filesystem::exists(first));
 }
 
 }  // namespace
