@@ -135,6 +135,27 @@ TEST_F(RegistryFunctions, TakeTheFileAsTheOnlySource) {
   EXPECT_EQ(Rd8(data), 'x');
 }
 
+// A game sets all its options when the player closes their screen, and each write waits for the
+// disk.
+TEST_F(RegistryFunctions, WriteOnlyWhatHasChanged) {
+  ASSERT_EQ(Create(kCurrentUser, "mine"), 0u);
+  const uint32_t key = Rd32(out);
+  const auto writes = [&](std::string_view name, std::string_view bytes) {
+    std::filesystem::last_write_time(file, {});
+    EXPECT_EQ(Set(key, name, bytes), 0u);
+    return std::filesystem::last_write_time(file) != std::filesystem::file_time_type();
+  };
+  EXPECT_TRUE(writes("Volume", "")) << "it is new";
+  EXPECT_TRUE(writes("Volume", "10"));
+  EXPECT_FALSE(writes("VOLUME", "10"));
+  EXPECT_TRUE(writes("Volume", "11"));
+
+  std::filesystem::permissions(file, std::filesystem::perms::owner_read);
+  EXPECT_FALSE(writes("Volume", "12"));
+  std::filesystem::permissions(file, std::filesystem::perms::owner_all);
+  EXPECT_TRUE(writes("Volume", "12")) << "it is not on the disk yet";
+}
+
 // The registry goes on in memory, and the old file stays whole.
 TEST_F(RegistryFunctions, SurviveAFileThatCannotBeWritten) {
   PutContents(file, "[hkcu\\mine]\n");

@@ -27,6 +27,7 @@ std::string RegFile() {
 std::mutex g_reg_mu;  // guards all below
 Registry g_reg;
 bool g_reg_loaded = false;
+bool g_reg_saved = false;                // the file holds all of it
 std::map<uint32_t, std::string> g_open;  // the path of each open key, by its handle
 uint32_t g_next_hkey = 0x1000;
 
@@ -34,14 +35,15 @@ uint32_t g_next_hkey = 0x1000;
 void LoadOnce() {
   if (std::exchange(g_reg_loaded, true)) return;
   std::ifstream file(RegFile());
-  file ? g_reg.Read(file) : g_reg.Seed(Game().registry);
+  g_reg_saved = file.is_open();
+  g_reg_saved ? g_reg.Read(file) : g_reg.Seed(Game().registry);
 }
 
 void Save() {
   MakeDirs(DataDir());
-  if (const std::error_code error = g_reg.Save(RegFile())) {
-    WarnF("cannot save the registry: %s\n", error.message().c_str());
-  }
+  const std::error_code error = g_reg.Save(RegFile());
+  g_reg_saved = !error;
+  if (error) WarnF("cannot save the registry: %s\n", error.message().c_str());
 }
 
 // The path of the key that a handle names; empty for none.
@@ -148,8 +150,10 @@ uint64_t hle_RegSetValueExA(Ctx& c) {
   LoadOnce();
   Registry::Values* values = g_reg.Find(RootName(key));
   if (!values) return kErrorInvalidHandle;
-  (*values)[ascii::Lower(name)] = {type, {data, data + size}};
-  Save();
+  // Games set all their values when a single one has changed, and each save waits for the disk.
+  const auto [value, added] = values->try_emplace(ascii::Lower(name));
+  const RegValue before = std::exchange(value->second, {type, {data, data + size}});
+  if (added || value->second != before || !g_reg_saved) Save();
   return kErrorSuccess;
 }
 const Registrar r_RegSetValueExA("advapi32.dll", "RegSetValueExA", 6, hle_RegSetValueExA);

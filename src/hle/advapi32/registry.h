@@ -20,6 +20,8 @@ namespace recomp {
 struct RegValue {
   uint32_t type = 0;
   std::vector<uint8_t> data;  // a text's with its terminator
+
+  friend bool operator==(const RegValue&, const RegValue&) = default;
 };
 
 class Registry {
