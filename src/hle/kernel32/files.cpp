@@ -80,6 +80,17 @@ bool Empties(Disposition disposition) {
   return disposition == Disposition::kCreateAlways || disposition == Disposition::kTruncateExisting;
 }
 
+// Folders that the game names are made for it. But what stands between slashes, behind the last
+// backslash, is what a player has typed for a name, such as "24/12": that is refused.
+bool IsInMissingFolder(const std::string& guest_path) {
+  const size_t backslash = guest_path.rfind('\\');
+  const size_t slash = guest_path.rfind('/');
+  if (backslash == guest_path.npos || slash == guest_path.npos || slash < backslash) return false;
+  platform::FileStatus folder;
+  platform::GetStatus(HostPath(guest_path.substr(0, slash), PathAccess::kRead), folder);
+  return !folder.folder;
+}
+
 // Handles through which the guest writes to the old file go on in the new one, or what they write
 // would be lost.
 void TakeOverWriters(const std::string& host_path, PendingFile& pending) {
@@ -115,6 +126,7 @@ OpenedFile OpenGuestFile(const std::string& guest_path, uint32_t access, Disposi
   const bool existed = !platform::GetStatus(path, status) || pending;
   if (existed && disposition == Disposition::kCreateNew) return {.error = hle::kErrorFileExists};
   if (status.folder) return {.error = hle::kErrorAccessDenied};
+  if (create && IsInMissingFolder(guest_path)) return {.error = hle::kErrorPathNotFound};
 
   std::error_code error;
   if (!pending && (write || empty || (create && !existed))) {

@@ -67,6 +67,19 @@ TEST(CreateFile, FollowsItsDisposition) {
   }
 }
 
+// The player has typed "24/12" for a saved game's name.
+TEST(CreateFile, TakesNoSlashInANameForAFolderToBeMade) {
+  GuestFiles guest;
+  for (const uint32_t disposition : {kCreateNew, kCreateAlways, kOpenAlways}) {
+    EXPECT_EQ(guest.Open(R"(games\24/12.qvs)", kWrite, disposition), kNoHandle);
+    EXPECT_EQ(guest.error(), 3u);
+  }
+  EXPECT_FALSE(fs::exists(guest.overlay() / "games"));
+  PutContents(guest.game_dir() / "Maps/New/a.qvc", "game's");
+  EXPECT_TRUE(guest.Save(R"(C:\Varnholt\maps/new/b.qvc)", "x"));
+  EXPECT_EQ(FileText(guest.overlay() / "maps/new/b.qvc"), "x");
+}
+
 TEST(CreateFile, MakesFoldersOnlyForNewFiles) {
   GuestFiles guest;
   EXPECT_TRUE(guest.Save(R"(C:\Varnholt\Saves\New\a.sav)", "x"));
