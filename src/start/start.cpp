@@ -1,6 +1,7 @@
 #include "start/start.h"
 
 #include <SDL3/SDL_hints.h>
+#include <SDL3/SDL_messagebox.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -86,8 +87,10 @@ void WarnOfAnotherExecutable(const std::string& exe) {
 void WarnOfUnwritableData() {
   const std::string data = recomp::DataDir();
   if (recomp::platform::MayWriteIn(data)) return;
-  Tell("qv: games cannot be saved in " + data +
-       "; allow writing there, or set XDG_DATA_HOME to a folder that allows it");
+  const std::string why = "games cannot be saved in " + data +
+                          "; allow writing there, or set XDG_DATA_HOME to a folder that allows it";
+  Tell("qv: " + why);
+  SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_WARNING, "Kestrune", why.c_str(), nullptr);
 }
 
 }  // namespace

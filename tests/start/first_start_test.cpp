@@ -72,6 +72,17 @@ TEST_F(FirstStart, AsksForTheGameOnceAndThenJustStartsIt) {
   EXPECT_TRUE(Logs(playing));
 }
 
+TEST_F(FirstStart, ABoxTellsThatGamesCannotBeSaved) {
+  PutContents(storage + "/player/data/qv", "a file in the folder's place stops root, too");
+  const Child program(Command("--game-dir '" + copy.path().string() + "'"));
+  ASSERT_TRUE(WaitUntil([] {
+    return RunCommand("xdotool search --onlyvisible --name '^Kestrune$'").exit_code == 0;
+  }));
+  EXPECT_TRUE(Logs("games cannot be saved in " + storage + "/player/data/qv;"));
+  Press("Return");
+  EXPECT_TRUE(Logs(playing));
+}
+
 TEST_F(FirstStart, OtherWaysOfInstallingAreDeclinedAndLeavingIsToldOnTheTerminal) {
   Child program(Command("--install-auto=gog"));
   ASSERT_TRUE(Shows(qv::random_map::kWarn));
