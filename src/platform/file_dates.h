@@ -4,6 +4,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 #include <string>
 #include <system_error>
 
@@ -16,7 +17,8 @@ std::error_code SetDate(int fd, FileDate date);
 
 struct FileDates {
   FileDate modified;
-  FileDate changed;  // by this machine's clock; nobody can set this one
+  FileDate changed;     // by this machine's clock; nobody can set this one
+  uint64_t serial = 0;  // of the file on its device
 
   // From then on the clock alone gives the file's next state a later date.
   FileDate ClockServesFrom() const;

@@ -6,6 +6,7 @@
 #include <map>
 #include <mutex>
 
+#include "base/find_in.h"
 #include "platform/linux/last_error.h"
 
 namespace recomp::platform {
@@ -20,16 +21,16 @@ constexpr nanoseconds kClearlyLater = seconds(5);
 // server's clock gave them.
 constexpr nanoseconds kTolerance = std::chrono::milliseconds(500);
 
-// By how much files were dated ahead of the clock within the last moments, and when last.
+// By how much DateFrom has dated files ahead of the clock, by their serial numbers.
 std::mutex g_leads_mu;
-std::map<nanoseconds, FileDate> g_leads;
+std::map<uint64_t, nanoseconds> g_leads;
 
 FileDate DateOf(const timespec& time) {
   return FileDate(seconds(time.tv_sec) + nanoseconds(time.tv_nsec));
 }
 
 FileDates DatesOf(const struct stat& host) {
-  return {DateOf(host.st_mtim), DateOf(host.st_ctim)};
+  return {DateOf(host.st_mtim), DateOf(host.st_ctim), host.st_ino};
 }
 
 }  // namespace
@@ -69,24 +70,21 @@ FileDate EarliestAfter(const FileDates& replaced) {
   if (replaced.modified <= replaced.changed && replaced.changed <= now + kTolerance) {
     return replaced.modified + std::min(now - replaced.changed, kClearlyLater);
   }
-  // A date ahead of the clock does not tell how long, unless it was given here: then the file keeps
-  // its lead.
+  // A date ahead of the clock does not tell how long, unless it was given here: then what replaces
+  // the file has the same lead.
   FileDate earliest = replaced.modified + kClearlyLater;
   const std::lock_guard lock(g_leads_mu);
-  std::erase_if(g_leads, [now](const auto& given) {
-    return given.second > now || now - given.second > kClearlyLater;
-  });
-  for (const auto& [lead, given] : g_leads) {
-    const nanoseconds stood = now + lead - replaced.modified;
-    if (stood >= nanoseconds(0) && stood < kClearlyLater) earliest = now + lead;
-  }
-  g_leads[earliest - now] = now;
+  const nanoseconds* const lead = FindIn(g_leads, replaced.serial);
+  if (lead && now + *lead >= replaced.modified) earliest = std::min(earliest, now + *lead);
   return earliest;
 }
 
 bool DateFrom(int fd, FileDate earliest) {
-  if (DatesOf(fd).modified + kTolerance >= earliest) return false;
+  const FileDates dates = DatesOf(fd);
+  if (dates.modified + kTolerance >= earliest) return false;
   SetDate(fd, earliest);
+  const std::lock_guard lock(g_leads_mu);
+  g_leads[dates.serial] = earliest - DateNow();
   return true;
 }
 

@@ -137,6 +137,28 @@ TEST_F(FileDates, AClockThatIsRightDatesTheGame) {
   EXPECT_EQ(std::distance(files, {}), 2) << "game.sav and backup";
 }
 
+// They were all made while the clock was ahead, some seconds apart.
+TEST_F(FileDates, EachOfSeveralGamesThatMoveOnIsNewerThanWhatHadItsName) {
+  const std::string names[] = {"auto1", "auto2", "auto3"};
+  const auto date = [&](const std::string& name) {
+    return fs::last_write_time(guest.overlay() / name);
+  };
+  for (int apart = 0; apart < 10; ++apart) {
+    SCOPED_TRACE(apart);
+    std::map<std::string, fs::file_time_type> old;
+    for (const std::string& name : names) {
+      ASSERT_TRUE(guest.Save(name, "old"));
+      old[name] = fs::file_time_type::clock::now() + 3600s - apart * std::ssize(old) * 1s;
+      fs::last_write_time(guest.overlay() / name, old[name]);
+    }
+    EXPECT_TRUE(guest.Kernel("DeleteFileA", "auto3"));
+    EXPECT_TRUE(guest.Kernel("MoveFileA", "auto2", "auto3"));
+    EXPECT_TRUE(guest.Kernel("MoveFileA", "auto1", "auto2"));
+    EXPECT_TRUE(guest.Save("auto1", "new"));
+    for (const std::string& name : names) EXPECT_GT(date(name), old[name] + 4s) << name;
+  }
+}
+
 TEST_F(FileDates, TheGameSeesTheDateThatStays) {
   for (const uint32_t disposition : {kCreateAlways, kOpenExisting}) {
     MakeOldGame(3600s);
