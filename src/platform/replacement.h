@@ -6,6 +6,9 @@
 #include <string_view>
 #include <system_error>
 
+#include "base/ascii.h"
+#include "platform/files.h"
+
 namespace recomp::platform {
 
 // How the names of parts end where nothing else is asked for. A part that a crash left behind makes
@@ -53,6 +56,9 @@ class FileReplacement : public PartFile {
 std::error_code ReplaceFile(const std::filesystem::path& file, std::string_view contents);
 std::error_code CopyFile(const std::filesystem::path& from, const std::filesystem::path& to,
                          bool replace);
+
+// Equal for two names of one file, as whoever calls LeaveDate takes them. To be set before that.
+inline constinit KeyOfName g_name_key = ascii::Lower;
 
 // To be called before a file loses its name. If it is dated ahead of the clock, it leaves an empty
 // part with the earliest date for whatever gets the name next.

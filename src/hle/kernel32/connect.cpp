@@ -5,6 +5,8 @@
 #include "hle/kernel32/seh.h"
 #include "hle/kernel32/start_state.h"
 #include "hle/kernel32/sync.h"
+#include "hle/kernel32/text.h"
+#include "platform/replacement.h"
 #include "runtime/process/kernel.h"
 
 namespace recomp::hle {
@@ -17,6 +19,7 @@ std::string GameFile(const std::string& name) {
 }  // namespace
 
 void ConnectKernel32() {
+  platform::g_name_key = win32::FoldHostName;
   g_kernel = {
       .game_file = GameFile,
       .process_starts = InitKernel32State,

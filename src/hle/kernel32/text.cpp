@@ -105,6 +105,11 @@ std::string FoldCase(std::string_view text) {
   return Narrow(wide);
 }
 
+std::string FoldHostName(std::string_view name) {
+  const std::string ansi = Utf8ToAnsi(name);
+  return AnsiToUtf8(ansi) == name ? AnsiToUtf8(FoldCase(ansi)) : std::string(name);
+}
+
 std::u16string Utf8ToUtf16(const char* bytes, size_t count, bool* invalid) {
   *invalid = false;
   std::u16string text;

@@ -43,4 +43,8 @@ char16_t MapCase(char16_t unit, uint32_t flags);
 // The guest's text in lower case, accented letters too: names that give the same are equal to it.
 std::string FoldCase(std::string_view text);
 
+// The same for the names of the host's files, in UTF-8. One that the guest cannot spell equals only
+// itself.
+std::string FoldHostName(std::string_view name);
+
 }  // namespace recomp::win32

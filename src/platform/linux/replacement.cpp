@@ -33,8 +33,8 @@ std::filesystem::path PartOf(const std::filesystem::path& target, std::string_vi
 
 // Where LeaveDate leaves it, whatever the letter case of the name.
 std::filesystem::path LeftDateOf(const std::filesystem::path& name) {
-  const std::string lower = ascii::Lower(name.filename().native());
-  return PartOf(name.parent_path() / lower, "", ".date" + std::string(kPartSuffix));
+  const std::string key = g_name_key(name.filename().native());
+  return PartOf(name.parent_path() / key, "", ".date" + std::string(kPartSuffix));
 }
 
 // Makes the part ours unless another writer has it. A lock dies with its process; where there are

@@ -26,7 +26,6 @@ namespace {
 
 namespace fs = std::filesystem;
 namespace platform = recomp::platform;
-namespace win32 = recomp::win32;
 using save_sync::Copied;
 using save_sync::SeenFile;
 
@@ -35,7 +34,7 @@ constexpr std::chrono::seconds kRest(3);
 constexpr std::chrono::minutes kGivenUp(10);
 constexpr size_t kLongestStatus = 199;
 
-using Listing = std::map<std::string, SeenFile>;  // by the key of the name
+using Listing = std::map<std::string, SeenFile>;  // by the name as the game tells it apart
 
 // What lasts is logged when it begins, and not at every pass.
 void LogOnce(const fs::path& file, const char* what) {
@@ -50,12 +49,6 @@ void LogOnce(const fs::path& file, const char* what) {
   if (Lasting<Log>().lines.insert(line).second) {
     std::fprintf(stderr, "qv: save sync: %s\n", line.c_str());
   }
-}
-
-// Equal for names that the game takes for the same. One that it cannot spell equals only itself.
-std::string KeyOf(const std::string& name) {
-  const std::string ansi = win32::Utf8ToAnsi(name);
-  return win32::AnsiToUtf8(ansi) == name ? win32::AnsiToUtf8(win32::FoldCase(ansi)) : name;
 }
 
 bool IsSavedGame(const fs::path& file) {
@@ -91,7 +84,7 @@ void List(const fs::path& folder, Files wanted, Listing& listing) {
       LogOnce(folder / name, "is a link, but to no file in its folder, and is left alone");
     }
     if (!file) continue;
-    SeenFile& listed = listing.emplace(KeyOf(name), *file).first->second;
+    SeenFile& listed = listing.emplace(recomp::win32::FoldHostName(name), *file).first->second;
     if (file->time > listed.time && !IsTornCopy(*file, &listed)) listed = *file;
   }
 }

@@ -122,6 +122,19 @@ TEST_F(FileDates, WhatReplacesAGameIsNewerWhateverTheClockSays) {
   }
 }
 
+TEST_F(FileDates, ADeletedGameIsKnownInAnyLetterCase) {
+  MakeOldGame(3600s);
+  const auto old = Date();
+  EXPECT_TRUE(guest.Kernel("MoveFileA", "game.sav",
+                           "GR\xDC"
+                           "N \x8C.sav"));
+  EXPECT_TRUE(guest.Kernel("DeleteFileA",
+                           "gr\xFC"
+                           "N \x8C.sav"));
+  EXPECT_TRUE(guest.Save("Gr\xFCn \x9C.sav", "new"));
+  EXPECT_GT(fs::last_write_time(guest.overlay() / "Grün œ.sav"), old + 4s);
+}
+
 TEST_F(FileDates, AClockThatIsRightDatesTheGame) {
   for (const auto& way : kWays) {
     SCOPED_TRACE(way.name);
