@@ -93,6 +93,13 @@ bool IsNewer(const SeenFile* file, const SeenFile* other) {
   return file && (!other || file->time - save_sync::kSameTime > other->time);
 }
 
+// A game may delete a file and move the new one to its name. In between it must not find one there.
+bool MayLackAFile(const fs::path& games) {
+  std::error_code missing;
+  const fs::file_time_type changed = fs::last_write_time(games, missing);
+  return !missing && std::chrono::abs(fs::file_time_type::clock::now() - changed) <= kRest;
+}
+
 enum class Way { kNone, kUp, kDown };
 
 Way WayOf(const SeenFile* local, const SeenFile* remote, fs::file_time_type now) {
@@ -118,6 +125,8 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
                 fs::file_time_type now) {
   Listing in_games, there;
   List(games, Files::kAll, in_games);
+  const bool may_lack_a_file = MayLackAFile(games);
+  recomp::MakeDirs(games);
   Listing here = in_games;
   List(install, Files::kSavedGames, here);
   List(shared, Files::kShared, there);
@@ -141,8 +150,10 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
   for (const std::string& key : keys) {
     const SeenFile* const local = recomp::FindIn(here, key);
     const SeenFile* const remote = recomp::FindIn(there, key);
+    const SeenFile* const old = recomp::FindIn(in_games, key);
     const Way way = WayOf(local, remote, now);
     if (way == Way::kNone) continue;
+    if (way == Way::kDown && !old && may_lack_a_file) continue;
     // What has changed since it was listed is neither copied nor replaced.
     const bool ahead = (local && local->time > now) || (remote && remote->time > now);
     if (ahead) std::this_thread::sleep_until(watched);
@@ -151,7 +162,6 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
       if (!remote && IsLink(anew)) continue;
       count(remote ? CopyOver(*local, *remote) : CopyAnew(*local, anew), shared, counts.sent);
     } else {
-      const SeenFile* const old = recomp::FindIn(in_games, key);
       const fs::path name = (local ? local : remote)->path.filename();
       count(old ? CopyOver(*remote, *old) : CopyAnew(*remote, games / name), games,
             counts.received);
@@ -184,7 +194,6 @@ fs::path GamesFolder(const std::string& data_dir) {
 std::string SyncFolderPass(const std::string& data_dir, const std::string& folder, int* up_out,
                            int* down_out, fs::file_time_type now) {
   const fs::path games = GamesFolder(data_dir);
-  recomp::MakeDirs(games);
   recomp::MakeDirs(folder);
   if (std::error_code ignored; !fs::is_directory(folder, ignored)) {
     return "the folder " + folder + " cannot be made";

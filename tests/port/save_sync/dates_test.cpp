@@ -78,6 +78,7 @@ TEST(SyncDates, ACopyWithAWrongDateIsGivenUp) {
     Put(machine.games / "a.qvs", "ours", age);
     Put(machine.games / "b.qvs", "ours", age);
     Put(shared / "c.qvs", "theirs", age);
+    machine.Rest();
     g_drive = Drive::kIgnoresAll;
     testing::internal::CaptureStderr();
     for (int pass = 0; pass < 2; ++pass) {

@@ -51,6 +51,7 @@ TEST(SyncPass, TakesTheGamesFolderAndLooseSavedGamesAndNothingHidden) {
   fs::create_symlink(shared / "sub/deep.qvs", shared / "link.qvs");
 
   int sent = 0, received = 0;
+  machine.Rest();
   testing::internal::CaptureStderr();
   const std::string status = SyncFolderPass(machine.data.path(), shared.path(), &sent, &received);
   EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 0 received");
@@ -96,6 +97,21 @@ TEST(SyncPass, PairsNamesAsTheGameSeesThemAndKeepsEachSidesSpelling) {
   EXPECT_EQ(
       FilesIn(shared.path()),
       (Files{{"AUTO.qvs", "new"}, {"éTÉ.qvs", "new"}, {"да.qvs", "one"}, {"но.qvs", "other"}}));
+}
+
+// Games save under another name, delete the old file and move the new one to its name.
+TEST(SyncPass, PutsNothingWhereTheGameHasJustDeletedAFile) {
+  const Machine machine;
+  const Folder shared;
+  Put(shared / "a.qvs", "old", 1h);
+  machine.Pass(shared.path());
+  fs::rename(machine.games / "a.qvs", machine.install / "a.qvs");
+  fs::last_write_time(machine.install / "a.qvs", kNow - 2h);
+  int received = 0;
+  SyncFolderPass(machine.data.path(), shared.path(), nullptr, &received);
+  EXPECT_EQ(received, 0);
+  EXPECT_EQ(FilesIn(machine.games), Files());
+  EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 1 received");
 }
 
 // Its date does not tell whether it is whole.

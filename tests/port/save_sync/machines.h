@@ -54,8 +54,15 @@ struct Machine {
   const Folder data;
   const fs::path install = data / "install", games = install / "games";
 
+  // As if the game had changed nothing lately.
+  void Rest() const {
+    std::error_code none;
+    fs::last_write_time(GamesFolder(data.path()), kNow - 1h, none);
+  }
+
   // The status, from its first count on.
   std::string Pass(const fs::path& shared, std::chrono::seconds later = 0s) const {
+    Rest();
     const std::string status = SyncFolderPass(data.path(), shared, nullptr, nullptr, kNow + later);
     return status.substr(status.rfind(", ", status.find(" sent")) + 2);
   }
