@@ -4,38 +4,70 @@
 #include <filesystem>
 
 #include "file_contents.h"
+#include "held_file.h"
 #include "play/title.h"
 #include "wait_until.h"
 
 namespace recomp::test {
 namespace {
 
-TEST(SavedGame, FollowsThePlayerToASecondMachine) {
+namespace fs = std::filesystem;
+
+// Players save and quit at once.
+TEST(SavedGame, FollowsThePlayerToASecondMachineHoweverTheGameEnds) {
   const TempFolder shared;
   Session desk;
   PutContents(desk.player_folder() + "/sync.conf", "folder=" + shared.path().string());
-  desk.Start();
-  desk.NewGame();
-  const std::string saved = desk.Save("trip");
-  desk.Quit();
+  const struct { std::string way, name; } endings[] = {{"", "exit"}, {"return", "return"}};
+  std::string saved;
+  for (const auto& [way, name] : endings) {
+    desk.title_arguments = way;
+    desk.Start();
+    desk.NewGame();
+    saved = desk.Save(name);
+    EXPECT_EQ(desk.Quit(), 0);
+    EXPECT_EQ(Contents(shared / (name + ".qvs")), saved);
+  }
 
-  // A while later. The game ends without a last pass, so its next start sends the file.
-  const std::string file = desk.overlay() + "/games/trip.qvs";
-  std::filesystem::last_write_time(
-      file, std::filesystem::last_write_time(file) - std::chrono::minutes(1));
-  desk.Start();
-  ASSERT_TRUE(WaitUntil([&] { return Contents(shared / "trip.qvs") == saved; }));
-
+  // A while later.
+  for (const auto& game : fs::directory_iterator(shared.path())) {
+    fs::last_write_time(game, game.last_write_time() - std::chrono::minutes(1));
+  }
   Session laptop;
   laptop.variables["QV_SYNC_FOLDER"] = shared.path();
   laptop.Start();
-  ASSERT_TRUE(WaitUntil([&] { return laptop.Log().find("0 sent, 1 received") != saved.npos; }));
+  ASSERT_TRUE(WaitUntil([&] { return laptop.Log().find("0 sent, 2 received") != saved.npos; }));
   laptop.SkipIntro();
   laptop.Click("Load");
-  laptop.Xdotool("type trip");
+  laptop.Xdotool("type return");
   laptop.Key("Return");
-  ASSERT_TRUE(laptop.Logs("loaded games\\trip.qvs"));
+  ASSERT_TRUE(laptop.Logs("loaded games\\return.qvs"));
   EXPECT_EQ(laptop.Save("again"), saved);
+}
+
+TEST(SavedGame, WaitsAtTheEndForNoFolderThatHangs) {
+  const TempFolder shared;
+  const std::string other = shared / "trip.qvs";
+  Session game;
+  game.variables["QV_SYNC_FOLDER"] = shared.path();
+  game.Start();
+  game.NewGame();
+  // It is longer than what is saved now, so the sync compares the two.
+  PutContents(other, std::string(1 << 20, 'x'));
+  fs::last_write_time(other, fs::file_time_type::clock::now() - std::chrono::hours(1));
+  const HeldFile held(other);
+  game.Save("trip");
+
+  const auto shown = [&] {
+    return game.TryXdotool("search --onlyvisible --name title").exit_code == 0;
+  };
+  ASSERT_TRUE(shown());
+  const auto closed = std::chrono::steady_clock::now();
+  game.Key("alt+F4");
+  EXPECT_TRUE(WaitUntil([&] { return !shown(); }));
+  EXPECT_TRUE(game.program().Running()) << "nothing has hung";
+  EXPECT_EQ(game.program().Wait(), 0);
+  EXPECT_LT(std::chrono::steady_clock::now() - closed, std::chrono::seconds(15));
 }
 
 }  // namespace

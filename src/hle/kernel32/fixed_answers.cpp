@@ -10,6 +10,7 @@
 #include "hle/kernel32/sync.h"
 #include "hle/win32_errors.h"
 #include "runtime/imports/hle.h"
+#include "runtime/process/log.h"
 #include "runtime/process/process.h"
 #include "runtime/threads/thread.h"
 
@@ -175,11 +176,12 @@ const Registrar r_MulDiv("kernel32.dll", "MulDiv", 3, hle_MulDiv);
 
 uint64_t hle_ExitProcess(Ctx& c) {
   const uint32_t code = Arg32(c, 0);
+  ClaimEnd();
   FinishAllPending();
   std::fflush(stdout);
   std::fprintf(stderr, "ExitProcess(%u)\n", code);
   std::fflush(stderr);
-  std::_Exit(static_cast<int>(code));
+  std::quick_exit(static_cast<int>(code));
 }
 const Registrar r_ExitProcess("kernel32.dll", "ExitProcess", 1, hle_ExitProcess, kAlso64);
 
@@ -187,10 +189,12 @@ uint64_t hle_TerminateProcess(Ctx& c) {
   const uint32_t process = Arg32(c, 0);
   const uint32_t code = Arg32(c, 1);
   if (process != kCurrentProcessHandle) return 0;
-  // Some games always end so. Any other code tells of a failure, perhaps in the middle of a save.
-  if (code == 0) FinishAllPending();
+  ClaimEnd();
   std::fprintf(stderr, "TerminateProcess(self, %u)\n", code);
-  std::_Exit(static_cast<int>(code));
+  // Some games always end so. Any other code tells of a failure, perhaps in the middle of a save.
+  if (code != 0) std::_Exit(static_cast<int>(code));
+  FinishAllPending();
+  std::quick_exit(0);
 }
 const Registrar r_TerminateProcess("kernel32.dll", "TerminateProcess", 2, hle_TerminateProcess,
                                    kAlso64);

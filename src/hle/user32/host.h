@@ -47,6 +47,9 @@ void ClientAreaSize(uint32_t hwnd, int* w, int* h);
 // Shows a window without a message to it.
 void ShowWindowNoActivate(uint32_t hwnd);
 
+// The player sees the end of the program, which may still have work to do.
+void HideHostWindows();
+
 // A window of the calling thread without a class or a procedure; gives its handle.
 uint32_t CreateSdl2Window(const std::string& utf8_title, int w, int h, uint64_t sdl_flags,
                           SDL_Window** host);

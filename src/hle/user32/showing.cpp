@@ -224,3 +224,8 @@ const Registrar r_AdjustWindowRectEx("user32.dll", "AdjustWindowRectEx", 4, Answ
 void recomp::ShowWindowNoActivate(uint32_t hwnd) {
   hle::user32::SetShown(hwnd, hle::user32::kSwShow);
 }
+
+void recomp::HideHostWindows() {
+  using namespace hle::user32;
+  for (const uint32_t hwnd : HostedWindows()) CallWithHostWindow(hwnd, SDL_HideWindow);
+}

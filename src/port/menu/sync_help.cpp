@@ -29,8 +29,9 @@ constexpr char kHelp[] =
     "In sync.conf, folder=<path> syncs another folder instead; a line  off  stops the sync.\n\n"
     "Click to close.\n";
 constexpr char kDeleted[] =
-    "A saved game that you delete comes back from the other copies. To get rid of it, quit the "
-    "game on all your devices, and on each one delete the file in ~/KESTRUNE and in {1}.";
+    "When you quit, your last save is sent at once. A saved game that you delete comes back from "
+    "the other copies. To get rid of it, quit the game on all your devices, and on each one delete "
+    "the file in ~/KESTRUNE and in {1}.";
 // Every translation has these as they are.
 constexpr char kSampleFolder[] = "~/KESTRUNE", kRcloneLine[] = "rclone=<remote>";
 constexpr char kSettingsFile[] = "sync.conf";

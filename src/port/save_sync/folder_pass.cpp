@@ -102,12 +102,12 @@ bool MayLackAFile(const fs::path& games) {
 
 enum class Way { kNone, kUp, kDown };
 
-Way WayOf(const SeenFile* local, const SeenFile* remote, fs::file_time_type now) {
+Way WayOf(const SeenFile* local, const SeenFile* remote, fs::file_time_type now, PassKind kind) {
   // A date ahead of our clock does not tell. Such a file is watched before it is copied.
   const auto rested = [now](const SeenFile* file) {
     return file->time < now - kRest || file->time > now;
   };
-  if (IsNewer(local, remote) && rested(local)) {
+  if (IsNewer(local, remote) && (kind == PassKind::kLast || rested(local))) {
     return IsTornCopy(*local, remote) ? Way::kDown : Way::kUp;
   }
   if (!IsNewer(remote, local) || !rested(remote)) return Way::kNone;
@@ -122,7 +122,7 @@ struct Counts {
 };
 
 Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& shared,
-                fs::file_time_type now) {
+                fs::file_time_type now, PassKind kind) {
   Listing in_games, there;
   List(games, Files::kAll, in_games);
   const bool may_lack_a_file = MayLackAFile(games);
@@ -151,12 +151,12 @@ Counts Exchange(const fs::path& install, const fs::path& games, const fs::path& 
     const SeenFile* const local = recomp::FindIn(here, key);
     const SeenFile* const remote = recomp::FindIn(there, key);
     const SeenFile* const old = recomp::FindIn(in_games, key);
-    const Way way = WayOf(local, remote, now);
+    const Way way = WayOf(local, remote, now, kind);
     if (way == Way::kNone) continue;
-    if (way == Way::kDown && !old && may_lack_a_file) continue;
+    if (way == Way::kDown && (kind == PassKind::kLast || (!old && may_lack_a_file))) continue;
     // What has changed since it was listed is neither copied nor replaced.
     const bool ahead = (local && local->time > now) || (remote && remote->time > now);
-    if (ahead) std::this_thread::sleep_until(watched);
+    if (ahead && kind != PassKind::kLast) std::this_thread::sleep_until(watched);
     if (way == Way::kUp) {
       const fs::path anew = shared / local->path.filename();
       if (!remote && IsLink(anew)) continue;
@@ -192,14 +192,14 @@ fs::path GamesFolder(const std::string& data_dir) {
 }
 
 std::string SyncFolderPass(const std::string& data_dir, const std::string& folder, int* up_out,
-                           int* down_out, fs::file_time_type now) {
+                           int* down_out, fs::file_time_type now, PassKind kind) {
   const fs::path games = GamesFolder(data_dir);
   recomp::MakeDirs(folder);
   if (std::error_code ignored; !fs::is_directory(folder, ignored)) {
     return "the folder " + folder + " cannot be made";
   }
 
-  const Counts counts = Exchange(games.parent_path(), games, folder, now);
+  const Counts counts = Exchange(games.parent_path(), games, folder, now, kind);
   if (up_out) *up_out = counts.sent;
   if (down_out) *down_out = counts.received;
   const std::string status = StatusLine(counts, folder);

@@ -4,11 +4,14 @@
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
+#include <future>
+#include <memory>
 #include <mutex>
 #include <thread>
+#include <utility>
 
+#include "hle/user32/host.h"
 #include "port/save_sync/config.h"
-#include "port/save_sync/folder_pass.h"
 #include "port/save_sync/rclone.h"
 #include "port/worker.h"
 #include "runtime/process/environment.h"
@@ -34,6 +37,19 @@ struct Sync {
   }
 }
 
+// On a thread of its own: a folder that hangs must not keep the program from ending.
+void PassAtTheEnd() {
+  constexpr std::chrono::seconds kPatience(5);
+  recomp::HideHostWindows();
+  auto done = std::make_shared<std::promise<void>>();
+  const std::future<void> end = done->get_future();
+  StartWorker("save sync", [done = std::move(done)] {
+    LinuxPass(true, PassKind::kLast);
+    done->set_value();
+  });
+  end.wait_for(kPatience);
+}
+
 }  // namespace
 
 void StartSaveSync(const std::string& player_folder) {
@@ -49,15 +65,17 @@ void StartSaveSync(const std::string& player_folder) {
                sync.conf.rclone.empty() ? "" : " and rclone ",
                RemoteForLog(sync.conf.rclone).c_str());
   StartWorker("save sync", PassForEver);
-  std::atexit([] { LinuxPass(true); });
+  std::atexit(PassAtTheEnd);
+  std::at_quick_exit(PassAtTheEnd);
 }
 
-void LinuxPass(bool remote) {
+void LinuxPass(bool remote, PassKind kind) {
   Sync& sync = Lasting<Sync>();
   const std::lock_guard lock(sync.pass);
   if (remote) RcloneAround(sync.conf.rclone, sync.conf.folder, /*down=*/true);
   int sent = 0;
-  SyncFolderPass(sync.data_dir, sync.conf.folder, &sent, nullptr);
+  SyncFolderPass(sync.data_dir, sync.conf.folder, &sent, nullptr,
+                 std::filesystem::file_time_type::clock::now(), kind);
   if (remote || sent > 0) RcloneAround(sync.conf.rclone, sync.conf.folder, /*down=*/false);
 }
 

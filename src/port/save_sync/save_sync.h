@@ -4,13 +4,16 @@
 
 #include <string>
 
+#include "port/save_sync/folder_pass.h"
+
 namespace qv {
 
-// A pass at once, every 20 seconds from then on, and at a normal exit; unless the settings switch
-// it off. To be called once, when the runtime's data folder is settled.
+// A pass at once, every 20 seconds from then on, and a last one when the program ends without an
+// error; unless the settings switch it off. To be called once, when the runtime's data folder is
+// settled.
 void StartSaveSync(const std::string& player_folder);
 
 // One of those passes; they never overlap. With `remote`, rclone is asked before and after it.
-void LinuxPass(bool remote);
+void LinuxPass(bool remote, PassKind kind = PassKind::kInPlay);
 
 }  // namespace qv

@@ -1,8 +1,11 @@
 #include "runtime/process/log.h"
 
+#include <atomic>
+#include <chrono>
 #include <cstdarg>
 #include <cstdio>
 #include <cstdlib>
+#include <thread>
 
 namespace recomp {
 
@@ -19,6 +22,13 @@ void FatalF(const char* format, ...) {
   if (g_fatal_report) g_fatal_report(message);
   std::fprintf(stderr, "FATAL: %s\n", message);
   std::_Exit(kFatalExitCode);
+}
+
+void ClaimEnd() {
+  static std::atomic_flag claimed;
+  static thread_local bool ours = false;
+  while (!ours && claimed.test_and_set()) std::this_thread::sleep_for(std::chrono::seconds(1));
+  ours = true;
 }
 
 void WarnF(const char* format, ...) {

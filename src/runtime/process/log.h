@@ -17,6 +17,10 @@ inline constexpr int kFatalExitCode = 3;
 // An error that the game cannot survive: ends the process at once with kFatalExitCode.
 [[noreturn]] void FatalF(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
+// To be called before the process is ended. The first thread that does so goes on; any other waits
+// for that end, also if it has crashed meanwhile.
+void ClaimEnd();
+
 void WarnF(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void TraceF(const char* format, ...) __attribute__((format(printf, 1, 2)));
 

@@ -143,6 +143,7 @@ uint32_t RunProcess(const GameConfig& config, const std::string& exe_path,
   Thread& main_thread = CreateGuestThread(g_proc->img.stack_reserve);
   const uint32_t exit_code =
       RunOnLargeStack([&] { return RunGuestThread(main_thread, g_proc->img.entry, nullptr); });
+  ClaimEnd();
   g_kernel.process_ends();
   return exit_code;
 }

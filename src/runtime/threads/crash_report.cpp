@@ -1,11 +1,8 @@
 // The crash report: what the guest thread was doing when a fatal error ended the program, in the
 // log and in a file of its own.
-#include <atomic>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
-#include <thread>
 
 #include "platform/host_process.h"
 #include "platform/host_thread.h"
@@ -96,16 +93,15 @@ void WriteReport(std::FILE* out, const char* message) {
   platform::BacktraceSymbolsFd(frames, platform::Backtrace(frames, kMaxHostFrames), fileno(out));
 }
 
-// The first fatal error of the process is the one that is reported. One on another thread waits
-// for the end that is coming; one inside the report ends the process with what is written so far.
+// The first fatal error of the process is the one that is reported. One inside the report ends the
+// process with what is written so far.
 void ClaimReport(const char* message) {
-  static std::atomic_flag claimed;
   static thread_local bool reporting = false;
   if (reporting) {
     std::fprintf(stderr, "FATAL: %s (while writing the crash report)\n", message);
     std::_Exit(kFatalExitCode);
   }
-  while (claimed.test_and_set()) std::this_thread::sleep_for(std::chrono::seconds(1));
+  ClaimEnd();
   reporting = true;
 }
 

@@ -12,6 +12,7 @@
 #include <thread>
 
 #include "runtime/guest_process.h"
+#include "runtime/process/log.h"
 
 namespace recomp {
 namespace {
@@ -187,6 +188,18 @@ TEST_F(Machine, EndsWhenTheGuestSaysSo) {
   EXPECT_EXIT(end("TerminateProcess", -1, 6), testing::ExitedWithCode(6),
               "TerminateProcess\\(self, 6\\)\n$");
   EXPECT_EXIT(end("TerminateProcess", 0x100, 6), testing::ExitedWithCode(99), "");
+}
+
+// Windows would have stopped it by then.
+TEST_F(Machine, EndsAsItIsToldToAlsoWhenAnotherThreadCrashesMeanwhile) {
+  const auto end = [&] {
+    std::at_quick_exit([] {
+      std::thread([] { FatalF("too late"); }).detach();
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    });
+    guest_.Kernel("ExitProcess", 5);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(5), "ExitProcess\\(5\\)\n$");
 }
 
 }  // namespace

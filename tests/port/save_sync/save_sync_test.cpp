@@ -29,11 +29,14 @@ class SaveSync : public testing::Test {
 
   void Configure(const std::string& lines) { PutContents(player + "/sync.conf", lines); }
 
-  [[noreturn]] void StartAndExit(const std::function<void()>& between = [] {}) {
+  using Exit = void (*)(int);
+
+  void StartAndExit(
+      const std::function<void()>& between = [] {}, Exit exit = std::exit) {
     recomp::platform::KeepGlobalsAtExit();
     StartSaveSync(player);
     between();
-    std::exit(0);
+    exit(0);
   }
 
   const TempFolder home;
@@ -67,15 +70,22 @@ TEST_F(SaveSync, ReadsItsSettings) {
   EXPECT_EQ(ReadSyncConfig(player).rclone, "box:");
 }
 
-TEST_F(SaveSyncDeathTest, PassesAtTheStartAndAtTheExitBetweenTheDataFolderAndTheDocuments) {
+TEST_F(SaveSyncDeathTest, PassesAtTheStartAndAtEachEndBetweenTheDataFolderAndTheDocuments) {
   PutContents(home / ".config/user-dirs.dirs", "XDG_DOCUMENTS_DIR=\"$HOME/Papers\"\n");
   const fs::path shared = home / "Papers/KESTRUNE";
-  const auto save_again = [&] {
-    if (WaitUntil([&] { return fs::exists(shared / "a.qvs"); })) Put(games / "b.qvs", "second", 1h);
-  };
-  EXPECT_EXIT(StartAndExit(save_again), testing::ExitedWithCode(0),
-              "qv: save sync with " + shared.string() + "\n");
-  EXPECT_EQ(FilesIn(shared), (Files{{"a.qvs", "first"}, {"b.qvs", "second"}}));
+  for (const Exit exit : {Exit{std::exit}, Exit{std::quick_exit}}) {
+    const auto save_again = [&] {
+      EXPECT_TRUE(WaitUntil([&] { return fs::exists(shared / "a.qvs"); }));
+      PutContents(games / "b.qvs", "just saved");
+      Put(games / "c.qvs", "by a clock that is ahead", -1h);
+    };
+    EXPECT_EXIT(StartAndExit(save_again, exit), testing::ExitedWithCode(0),
+                "qv: save sync with " + shared.string() + "\n");
+    EXPECT_EQ(FilesIn(shared), (Files{{"a.qvs", "first"},
+                                      {"b.qvs", "just saved"},
+                                      {"c.qvs", "by a clock that is ahead"}}));
+    fs::remove_all(shared);
+  }
 }
 
 TEST_F(SaveSyncDeathTest, OffIsOff) {
