@@ -39,5 +39,16 @@ TEST(FileDate, IsClearlyLaterThanThatOfAnOldFileWhateverTheClockSays) {
   }
 }
 
+// Such as the next file with the same serial number, brought by the sync.
+TEST(FileDate, GivenByOthersLeavesNothingOfAnEarlierLead) {
+  const test::TempFolder folder;
+  test::PutContents(folder / "file", "");
+  const Fd file(folder / "file", {.write = true});
+  const FileDate ours = DateNow() + 1h, theirs = ours - 2s;
+  EXPECT_TRUE(DateFrom(file.get(), ours));
+  SetDate(file.get(), theirs);
+  EXPECT_EQ(EarliestAfter(DatesOf(file.get())), theirs + 5s);
+}
+
 }  // namespace
 }  // namespace recomp::platform

@@ -47,7 +47,7 @@ void ClientAreaSize(uint32_t hwnd, int* w, int* h);
 // Shows a window without a message to it.
 void ShowWindowNoActivate(uint32_t hwnd);
 
-// The player sees the end of the program, which may still have work to do.
+// For the player the program has ended then, though it may still have work to do.
 void HideHostWindows();
 
 // A window of the calling thread without a class or a procedure; gives its handle.

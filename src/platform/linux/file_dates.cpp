@@ -21,9 +21,14 @@ constexpr nanoseconds kClearlyLater = seconds(5);
 // server's clock gave them.
 constexpr nanoseconds kTolerance = std::chrono::milliseconds(500);
 
-// By how much DateFrom has dated files ahead of the clock, by their serial numbers.
+// By how much DateFrom has dated a file ahead of the clock, and the date that the drive has kept:
+// it tells whether that still is the file with this serial number.
+struct Lead {
+  FileDate kept;
+  nanoseconds lead;
+};
 std::mutex g_leads_mu;
-std::map<uint64_t, nanoseconds> g_leads;
+std::map<uint64_t, Lead> g_leads;
 
 FileDate DateOf(const timespec& time) {
   return FileDate(seconds(time.tv_sec) + nanoseconds(time.tv_nsec));
@@ -74,8 +79,10 @@ FileDate EarliestAfter(const FileDates& replaced) {
   // the file has the same lead.
   FileDate earliest = replaced.modified + kClearlyLater;
   const std::lock_guard lock(g_leads_mu);
-  const nanoseconds* const lead = FindIn(g_leads, replaced.serial);
-  if (lead && now + *lead >= replaced.modified) earliest = std::min(earliest, now + *lead);
+  const Lead* const given = FindIn(g_leads, replaced.serial);
+  if (given && given->kept == replaced.modified && now + given->lead >= replaced.modified) {
+    earliest = std::min(earliest, now + given->lead);
+  }
   return earliest;
 }
 
@@ -84,7 +91,7 @@ bool DateFrom(int fd, FileDate earliest) {
   if (dates.modified + kTolerance >= earliest) return false;
   SetDate(fd, earliest);
   const std::lock_guard lock(g_leads_mu);
-  g_leads[dates.serial] = earliest - DateNow();
+  g_leads[dates.serial] = {DatesOf(fd).modified, earliest - DateNow()};
   return true;
 }
 
