@@ -1,5 +1,6 @@
 #include "hle/ddraw/state.h"
 
+#include "hle/ddraw/frames.h"
 #include "hle/ddraw/present.h"
 #include "hle/ddraw/surface.h"
 #include "hle/user32/host.h"
@@ -34,6 +35,7 @@ gfx::Device& Gfx() {
 }
 
 void DestroyGfx() {
+  DropHeldBack();
   hle::SetPendingShow(nullptr);
   St().gfx.reset();
 }

@@ -1,6 +1,7 @@
 // The same pictures on both devices, through DirectDraw's calls.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <climits>
 #include <cmath>
 #include <random>
@@ -128,8 +129,8 @@ TEST_P(Drawing, ALockThatChangesNothingMakesNoFrame) {
 }
 
 TEST_P(Drawing, A2dChangeIsShownUnlessA3dFrameHasJustBeen) {
-  static uint64_t now = 10;
-  g_frame_clock = [] { return now; };
+  static std::atomic<uint64_t> now = 10;
+  g_frame_clock = [] { return now.load(); };
   Start();
   Fill(primary, {}, kGreen);
   ASSERT_TRUE(Shows(5, 5, 0x00FF00));
@@ -149,8 +150,9 @@ TEST_P(Drawing, A2dChangeIsShownUnlessA3dFrameHasJustBeen) {
   hle::ShowPending();
   EXPECT_EQ(display->Capture().Rgb(5, 5), 0x0000FFu);
   now += 1;
-  Fill(primary, Rect{20, 20, 30, 30}, kRed);
-  EXPECT_TRUE(Shows(5, 5, 0xFF0000));
+  EXPECT_TRUE(Shows(5, 5, 0xFF0000)) << "the last picture, though the game draws no other";
+  Fill(primary, Rect{0, 0, 10, 10}, kGreen);
+  EXPECT_TRUE(Shows(5, 5, 0x00FF00));
 }
 
 // Loading, a game draws several pictures at once and then asks for no message for a long time.
