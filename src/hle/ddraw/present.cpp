@@ -60,7 +60,10 @@ Backend GfxBackend() {
 
 uint64_t GfxWindowFlags() {
   // Without Vulkan, a window that asks for it cannot be made at all.
-  return GfxBackend() == Backend::Gpu && HasVulkan() ? SDL_WINDOW_VULKAN : 0;
+  if (GfxBackend() == Backend::Gpu && HasVulkan()) return SDL_WINDOW_VULKAN;
+  // When another thread makes the device, the main one may be in a wait that lasts until the end.
+  g_chores = ShowOnMainThread;
+  return 0;
 }
 
 std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window) {

@@ -184,6 +184,24 @@ TEST_P(Drawing, AThreadDrawsWhileTheMainOneWaitsForIt) {
   EXPECT_TRUE(seen);
 }
 
+TEST_P(Drawing, AThreadMakesTheDeviceWhileTheMainOneWaits) {
+  Open(GetParam());
+  const uint32_t loaded = guest.Kernel("CreateEventA", 0, 0, 0, 0);
+  bool seen = false;
+  std::jthread loader([&, &thread = CreateGuestThread(0)] {
+    SDL_Delay(100);  // the main thread is in its wait by now
+    EnterThread(thread);
+    CreateScreen();
+    Fill(primary, {}, kGreen);
+    seen = test::WaitUntil([&] { return display->Capture().Rgb(5, 5) == 0x00FF00; },
+                           std::chrono::seconds(20));
+    guest.Kernel("SetEvent", loaded);
+  });
+  EXPECT_EQ(guest.Kernel("WaitForSingleObject", loaded, 60000), 0u);
+  loader.join();
+  EXPECT_TRUE(seen);
+}
+
 TEST_P(Drawing, ThePrimarySurfaceOutlastsAnotherMode) {
   Start();
   Fill(primary, {}, kRed);
