@@ -98,6 +98,8 @@ class Device {
   // back until a ShowPending at the right time.
   virtual void PresentFront() = 0;
   virtual void ShowPending() {}
+  // Without regard to the time: the calling thread may not be back for long.
+  virtual void PresentAtOnce() { PresentFront(); }
   virtual uint64_t ShownFrames() { return 0; }
 
   virtual void SetPresentFilter(const char* /*name*/) {}

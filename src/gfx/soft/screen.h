@@ -20,6 +20,7 @@ class ShowSlots {
   void SetRate(double display_hz, int max_hz);
   // False while the next slot has not come.
   bool Take(uint64_t now_ns);
+  void Restart() { next_ns_ = 0; }
 
  private:
   uint64_t period_ns_ = 16'666'667;

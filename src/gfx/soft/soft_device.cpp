@@ -151,6 +151,13 @@ class SoftDevice final : public Device {
       ++shown_;
     }
   }
+  void PresentAtOnce() override {
+    {
+      const Lock lock(mu_);
+      slots_.Restart();
+    }
+    PresentFront();
+  }
   uint64_t ShownFrames() override { return shown_; }
   void SetMaxShowRate(int hz) override {
     const Lock lock(mu_);

@@ -99,6 +99,10 @@ void PresentAgain() {
   if (gfx::Device* device = g_pending_show) device->PresentFront();
 }
 
+void PresentAtOnce() {
+  if (gfx::Device* device = g_pending_show) device->PresentAtOnce();
+}
+
 uint64_t ShownFrames() {
   gfx::Device* device = g_pending_show;
   return device ? device->ShownFrames() : 0;

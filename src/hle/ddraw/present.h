@@ -23,11 +23,12 @@ std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window);
 // with them the device, may well outlive it.
 void DestroyHostWindow(SDL_Window* window);
 
-// The device that the following three speak to. Without one they do nothing.
+// The device that the following speak to. Without one they do nothing.
 void SetPendingShow(gfx::Device* device);
 
-void ShowPending();   // a frame that was held back, if its time has come
-void PresentAgain();  // the last frame, after the view or our pictures over it have changed
+void ShowPending();    // a frame that was held back, if its time has come
+void PresentAgain();   // the last frame, after the view or our pictures over it have changed
+void PresentAtOnce();  // the same before the desktop holds the main thread up
 uint64_t ShownFrames();
 
 }  // namespace recomp::hle

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "hle/answer.h"
+#include "hle/ddraw/present.h"
 #include "hle/kernel32/text.h"
 #include "hle/user32/host.h"
 #include "hle/user32/main_thread.h"
@@ -77,6 +78,7 @@ int ShowMessageBox(uint32_t owner, const std::string& text, const std::string& c
                                  .message = message.c_str(),
                                  .numbuttons = static_cast<int>(buttons.size()),
                                  .buttons = buttons.data()};
+    PresentAtOnce();
     int chosen = -1;
     if (!g_show(&box, &chosen)) {
       return WarnF("MessageBox: cannot show a dialog (%s); answering \"%s\"\n", SDL_GetError(),

@@ -1,6 +1,9 @@
 // As a player would try it: on an X server with a window manager, with real keys and clicks.
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <cstdlib>
+#include <thread>
 
 #include "base/format.h"
 #include "display.h"
@@ -264,6 +267,27 @@ TEST_F(Player, AMessageBoxThatIsClosedAnswersCancelOrTheLastButton) {
   for (const auto& [type, answer] : answers) {
     EXPECT_EQ(User("MessageBoxA", hwnd, "Delete it?", "Question", type), answer) << type;
   }
+}
+
+TEST_F(Player, AMessageBoxOpensOverTheLastPicture) {
+  constexpr uint32_t kLast = 0x00FF00;
+  for (const uint32_t color : {0xFF0000u, 0x0000FFu, kLast}) {
+    const std::vector<uint32_t> pixels(kFrame.w * kFrame.h, color);
+    const Rect all = RectAt({}, kFrame);
+    device->BlitFront(pixels.data(), 4 * kFrame.w, gfx::Format::X8R8G8B8, all, all);
+    device->PresentFront();
+  }
+  bool seen = false;
+  std::atomic<bool> answered = false;
+  std::jthread player([&] {
+    seen = test::WaitUntil([&] { return display.Rgb(picture.left, picture.top) == kLast; },
+                           std::chrono::seconds(10));
+    while (!answered) test::RunCommand("xdotool key Escape"), SDL_Delay(100);
+  });
+  EXPECT_EQ(User("MessageBoxA", hwnd, "Save first?", "Question", 0x23), 2u);
+  answered = true;
+  player.join();
+  EXPECT_TRUE(seen);
 }
 
 class Typist : public Player {
