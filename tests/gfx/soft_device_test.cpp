@@ -24,6 +24,15 @@ TEST(ShowSlots, KeepTheirGridUntilFramesStopComing) {
   EXPECT_TRUE(slots.Take(1'016'666'666));
 }
 
+// A game that draws its picture in parts would otherwise show each of them.
+TEST(ShowSlots, LeaveTheGameTimeToDrawAfterASlowShow) {
+  soft::ShowSlots slots;
+  EXPECT_TRUE(slots.Take(1'000'000'000));
+  slots.NoteShow(1'000'000'000, 1'040'000'000);
+  EXPECT_FALSE(slots.Take(1'049'999'999));
+  EXPECT_TRUE(slots.Take(1'050'000'000));
+}
+
 class SoftDevice : public testing::Test {
  protected:
   void SetUp() override {

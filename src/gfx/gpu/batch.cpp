@@ -46,6 +46,19 @@ uint32_t* Batch::ReserveUpload(const Region& to, size_t size, bool cycle) {
   return reinterpret_cast<uint32_t*>(upload_bytes.at(uploads.back().offset));
 }
 
+uint32_t* Batch::OutdatedUpload(const Region& to) {
+  constexpr ptrdiff_t kMostCompared = 64;
+  const auto overlaps = [&](const Upload& upload) {
+    const Region& other = upload.to;
+    return other.tex == to.tex && other.level == to.level && other.layer == to.layer &&
+           !Intersection(other.rect, to.rect).empty();
+  };
+  const auto end = uploads.rbegin() + std::min(std::ssize(uploads), kMostCompared);
+  const auto last = std::find_if(uploads.rbegin(), end, overlaps);
+  if (last == end || last->to != to) return nullptr;
+  return reinterpret_cast<uint32_t*>(upload_bytes.at(last->offset));
+}
+
 void Batch::Record(const Cmd& cmd) {
   if (!cmds.empty() && Continues(cmds.back(), cmd)) {
     cmds.back().count += cmd.count;

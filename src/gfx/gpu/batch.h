@@ -67,6 +67,8 @@ struct Batch {
   std::vector<Upload> uploads;
   Staging upload_bytes;
   uint32_t* ReserveUpload(const Region& to, size_t size, bool cycle);
+  // The room of one that a newer upload to the same place makes pointless. Null without any.
+  uint32_t* OutdatedUpload(const Region& to);
 
   // Of the whole target.
   std::optional<SDL_FColor> clear_color;

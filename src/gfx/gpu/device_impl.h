@@ -91,6 +91,7 @@ class GpuDevice final : public Device {
   void SetMaxShowRate(int hz) override;
   void PresentFront() override;
   void Present() override;
+  void ShowPending() override;
   uint64_t ShownFrames() override { return shown_; }
 
   // filters.cpp
@@ -105,6 +106,11 @@ class GpuDevice final : public Device {
   SDL_Window* const window_;
   GpuHost& host_;
   std::recursive_mutex mu_;  // held by every operation for its whole length
+  // Taken next, by whoever makes, frees or reads SDL's textures and buffers or records commands for
+  // them. The presenter keeps it while it submits a frame, and lets mu_ go: the game can draw on.
+  // After a frame SDL may move textures to compact its memory, and what another thread had recorded
+  // for them meanwhile would go to the old ones.
+  std::recursive_mutex objects_mu_;
   // Taken last. While it acquires a texture SDL may rebuild the swap chain of a resized window, and
   // uses the queue for that without a lock: no other thread may submit meanwhile. SDL itself
   // submits whenever it makes a texture, which it may also do to cycle one.
@@ -241,12 +247,20 @@ class GpuDevice final : public Device {
   Sized<SDL_GPUBuffer> vbuf_, ibuf_;
   std::vector<Owned<SDL_GPUFence>> in_flight_;  // oldest first
 
+  // Commands from their beginning to their submission.
+  struct Recording {
+    std::unique_lock<std::recursive_mutex> objects_lock;
+    SDL_GPUCommandBuffer* commands;
+
+    operator SDL_GPUCommandBuffer*() const { return commands; }
+  };
+
   void Flush();
   void FlushInto(SDL_GPUCommandBuffer* commands);
   void CopyBatch(SDL_GPUCommandBuffer* commands);
   SDL_GPURenderPass* BeginBatchPass(SDL_GPUCommandBuffer* commands);
   void ReplayBatch(SDL_GPUCommandBuffer* commands);
-  SDL_GPUCommandBuffer* Commands();
+  Recording Commands();
   Owned<SDL_GPUFence> SubmitFenced(SDL_GPUCommandBuffer* commands);
   void Submit(SDL_GPUCommandBuffer* commands);
 
@@ -308,19 +322,22 @@ class GpuDevice final : public Device {
   std::thread presenter_;
   std::condition_variable_any present_cv_;
   bool pending_ = false, quit_ = false;
+  uint32_t parts_ = 0;                 // handed over so far
+  std::atomic<bool> drawing_ = false;  // the next one may follow at once
   std::atomic<uint64_t> shown_ = 0;
   uint64_t pending_since_ns_ = 0, last_hitch_ns_ = 0;
   uint32_t no_drawable_ = 0;  // the presenter's own
 
   Tex CreateColor(int w, int h);
-  void EmulateMailbox();
+  void StartPresenter(bool mailbox);
   static bool NoteExposure(void* device, SDL_Event* event);
   GpuHost::Drawable AcquireDrawable(SDL_GPUCommandBuffer* commands);
-  void HandOver();
+  void HandOver(bool complete);
   void Show(SDL_GPUCommandBuffer* commands);
   void PresentLoop();
   bool AwaitFrame();
   void AwaitSlot();
+  void AwaitLastPart(std::unique_lock<std::recursive_mutex>& lock);
   bool ShowHandedOver();
   void NoteShown();
   void StopPresenter();

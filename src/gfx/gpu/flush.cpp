@@ -39,7 +39,7 @@ void Issue(SDL_GPURenderPass* render, const Cmd& cmd) {
 
 void GpuDevice::Flush() {
   if (!batch_.Draws() && batch_.uploads.empty()) return;
-  SDL_GPUCommandBuffer* commands = Commands();
+  const Recording commands = Commands();
   FlushInto(commands);
   Submit(commands);
 }
@@ -142,10 +142,10 @@ void GpuDevice::ReplayBatch(SDL_GPUCommandBuffer* commands) {
   SDL_EndGPURenderPass(render);
 }
 
-SDL_GPUCommandBuffer* GpuDevice::Commands() {
-  SDL_GPUCommandBuffer* commands = host_.AcquireCommands(dev_.get());
-  if (!commands) FatalF("gfx: SDL_AcquireGPUCommandBuffer: %s", SDL_GetError());
-  return commands;
+GpuDevice::Recording GpuDevice::Commands() {
+  Recording recording{std::unique_lock(objects_mu_), host_.AcquireCommands(dev_.get())};
+  if (!recording) FatalF("gfx: SDL_AcquireGPUCommandBuffer: %s", SDL_GetError());
+  return recording;
 }
 
 Owned<SDL_GPUFence> GpuDevice::SubmitFenced(SDL_GPUCommandBuffer* commands) {

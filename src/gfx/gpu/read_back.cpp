@@ -34,7 +34,7 @@ void GpuDevice::StartRead(Read& read, const Readable& from, const Rect& r,
     if (!read.download.buffer) FatalF("gfx: download buffer: %s", SDL_GetError());
   }
 
-  SDL_GPUCommandBuffer* commands = Commands();
+  const Recording commands = Commands();
   FlushInto(commands);
   SDL_GPUCopyPass* copy = SDL_BeginGPUCopyPass(commands);
   const SDL_GPUTextureRegion source = Region{region.tex, read.c, region.level}.ForCopy();
@@ -63,26 +63,26 @@ void GpuDevice::FinishRead(Read& read, void* dst, uint32_t pitch, Format fmt) {
 }
 
 void GpuDevice::ReadBack(const Rect& r, void* dst, uint32_t pitch, Format fmt) {
-  const Lock lock(mu_);
+  const Lock lock(mu_), objects_lock(objects_mu_);
   StartRead(shared_read_, ReadableTarget(), r, kSharedCapacity);
   FinishRead(shared_read_, dst, pitch, fmt);
 }
 
 void GpuDevice::ReadBackFront(const Rect& r, void* dst, uint32_t pitch, Format fmt) {
-  const Lock lock(mu_);
+  const Lock lock(mu_), objects_lock(objects_mu_);
   StartRead(shared_read_, {{front_.get(), front_.Bounds()}}, r, kSharedCapacity);
   FinishRead(shared_read_, dst, pitch, fmt);
 }
 
 uint32_t GpuDevice::StartReadBack(const Rect& r) {
-  const Lock lock(mu_);
+  const Lock lock(mu_), objects_lock(objects_mu_);
   if (next_read_ == 0) ++next_read_;
   StartRead(reads_[next_read_], ReadableTarget(), r, 0);
   return next_read_++;
 }
 
 void GpuDevice::FinishReadBack(uint32_t ticket, void* dst, uint32_t pitch, Format fmt) {
-  const Lock lock(mu_);
+  const Lock lock(mu_), objects_lock(objects_mu_);
   if (const auto read = reads_.extract(ticket)) FinishRead(read.mapped(), dst, pitch, fmt);
 }
 

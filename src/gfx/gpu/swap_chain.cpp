@@ -1,8 +1,9 @@
-// When a frame is shown, and on which thread. With vertical sync or a mailbox swap chain the game's
-// thread shows it. Where there is no mailbox, a presenter thread waits for the display in the
-// game's stead and shows the newest frame.
+// When a frame is shown, and on which thread. With vertical sync the game's thread shows it, and
+// waits for the display. Otherwise a presenter thread does both in the game's stead, and shows the
+// newest frame.
 #include <SDL3/SDL_timer.h>
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <utility>
@@ -16,8 +17,13 @@ namespace {
 constexpr double kUsualRefreshRate = 60;
 // A little slower than the display, so that frames never queue up in the swap chain.
 constexpr double kPacingFactor = 1.005;
+// In a mailbox they don't. There a game that is a little faster than the display need not wait.
+constexpr double kMailboxPacingFactor = 0.9;
 // Lets a display of 119.9 Hz count as twice as fast as 60 frames a second.
 constexpr double kRateTolerance = 0.05;
+
+// The parts of one picture follow each other faster.
+constexpr std::chrono::milliseconds kPause(1);
 
 constexpr uint64_t kHiddenDelayNs = 16 * SDL_NS_PER_MS;
 constexpr uint64_t kNoDrawableDelayNs = SDL_NS_PER_MS;
@@ -41,12 +47,12 @@ void GpuDevice::ResetSwapChain(int w, int h, bool vsync) {
   BindTarget();
 
   const bool mailbox = !vsync && host_.OffersMailbox(dev_.get(), window_);
-  if (!vsync && !mailbox) EmulateMailbox();
+  if (!vsync) StartPresenter(mailbox);
   present_mode_ = mailbox ? SDL_GPU_PRESENTMODE_MAILBOX : SDL_GPU_PRESENTMODE_VSYNC;
   host_.SetPresentMode(dev_.get(), window_, present_mode_);
   drawable_w_ = drawable_h_ = 0;
 
-  SDL_GPUCommandBuffer* commands = Commands();
+  const Recording commands = Commands();
   for (SDL_GPUTexture* picture : {backbuffer_.get(), front_.get()}) {
     SDL_EndGPURenderPass(BeginPass({commands, picture}, SDL_GPU_LOADOP_CLEAR));
   }
@@ -62,20 +68,21 @@ void GpuDevice::SetMaxShowRate(int hz) {
   max_show_hz_ = std::max(hz, 0);
 }
 
-// Once started, the presenter shows every frame, whatever later resets choose.
-void GpuDevice::EmulateMailbox() {
+// Once started, it shows every frame, whatever later resets choose.
+void GpuDevice::StartPresenter(bool mailbox) {
   const double reported = host_.RefreshRate(window_);
   const double hz = reported > 0 ? reported : kUsualRefreshRate;
-  const int every =
-      max_show_hz_ ? std::max(1, static_cast<int>(hz / max_show_hz_ + kRateTolerance)) : 1;
+  const int every = max_show_hz_ && !mailbox
+                        ? std::max(1, static_cast<int>(hz / max_show_hz_ + kRateTolerance))
+                        : 1;
   if (every > 1) {
     WarnF("gfx: display refresh %.2f Hz, a frame every %d (%.0f a second)\n", hz, every,
           hz / every);
-  } else {
+  } else if (!mailbox) {
     WarnF("gfx: display refresh %.2f Hz\n", hz);
   }
-  refresh_ns_ =
-      static_cast<uint64_t>(std::llround(every * (SDL_NS_PER_SECOND / hz) * kPacingFactor));
+  refresh_ns_ = static_cast<uint64_t>(std::llround(
+      every * (SDL_NS_PER_SECOND / hz) * (mailbox ? kMailboxPacingFactor : kPacingFactor)));
   next_show_ns_ = 0;
   if (!presenter_.joinable()) presenter_ = std::thread(&GpuDevice::PresentLoop, this);
 }
@@ -83,10 +90,11 @@ void GpuDevice::EmulateMailbox() {
 void GpuDevice::PresentFront() {
   const Lock lock(mu_);
   PollFilterKey();
-  if (presenter_.joinable()) return HandOver();
+  if (presenter_.joinable()) return HandOver(false);
+  const Lock objects_lock(objects_mu_);
   SyncOverlays();
   SyncCursor();
-  SDL_GPUCommandBuffer* commands = Commands();
+  const Recording commands = Commands();
   FlushInto(commands);
   Show(commands);
   Submit(commands);
@@ -96,7 +104,7 @@ void GpuDevice::Present() {
   const Lock lock(mu_);
   PollFilterKey();
   if (!front_.tex) return;
-  SDL_GPUCommandBuffer* commands = Commands();
+  const Recording commands = Commands();
   FlushInto(commands);
   SDL_GPUCopyPass* copy = SDL_BeginGPUCopyPass(commands);
   const SDL_GPUTextureLocation from{backbuffer_.get()}, to{front_.get()};
@@ -133,16 +141,22 @@ GpuHost::Drawable GpuDevice::AcquireDrawable(SDL_GPUCommandBuffer* commands) {
 
 // A frame that cannot be shown now is dropped.
 void GpuDevice::Show(SDL_GPUCommandBuffer* commands) {
-  if (presenter_.joinable()) return HandOver();
+  if (presenter_.joinable()) return HandOver(true);
   if (!host_.CanBeSeen(window_)) return;
   const GpuHost::Drawable drawable = AcquireDrawable(commands);
   if (drawable.texture) Present(commands, drawable);
 }
 
-void GpuDevice::HandOver() {
+void GpuDevice::HandOver(bool complete) {
   if (!pending_) pending_since_ns_ = host_.NowNs();
-  pending_ = true;
-  present_cv_.notify_one();
+  ++parts_;
+  drawing_ = !complete;
+  if (!std::exchange(pending_, true) || complete) present_cv_.notify_one();
+}
+
+// The game asks for its next message, so its picture is complete.
+void GpuDevice::ShowPending() {
+  if (drawing_ && drawing_.exchange(false)) present_cv_.notify_one();
 }
 
 // A frame that cannot be shown now stays pending.
@@ -166,7 +180,8 @@ bool GpuDevice::AwaitFrame() {
   return !quit_;
 }
 
-// Slots follow a fixed grid while the game keeps up, and begin anew after a gap.
+// Slots follow a fixed grid while the game keeps up, and begin anew after a gap. In a mailbox the
+// first frame after a gap takes none, so that the next one can follow it at once.
 void GpuDevice::AwaitSlot() {
   std::unique_lock lock(mu_);
   const uint64_t slot = next_show_ns_;
@@ -175,7 +190,19 @@ void GpuDevice::AwaitSlot() {
   const uint64_t now = host_.NowNs();
   lock.lock();
   const bool on_grid = next_show_ns_ != 0 && next_show_ns_ + refresh_ns_ > now;
-  next_show_ns_ = (on_grid ? next_show_ns_ : now) + refresh_ns_;
+  const bool mailbox = present_mode_ == SDL_GPU_PRESENTMODE_MAILBOX;
+  next_show_ns_ = on_grid ? next_show_ns_ + refresh_ns_ : now + (mailbox ? 0 : refresh_ns_);
+}
+
+// A game may draw a picture in many parts, and hand over each. Half a picture is not worth a frame,
+// unless they go on for longer than the display shows one.
+void GpuDevice::AwaitLastPart(std::unique_lock<std::recursive_mutex>& lock) {
+  using Clock = std::chrono::steady_clock;
+  const Clock::time_point latest = Clock::now() + std::chrono::nanoseconds(refresh_ns_);
+  for (uint32_t parts = parts_ - 1; parts != parts_ && Clock::now() < latest;) {
+    parts = parts_;
+    if (present_cv_.wait_for(lock, kPause, [this] { return !drawing_ || quit_; })) return;
+  }
 }
 
 // Waits for the display without the device lock, so that the game can go on drawing.
@@ -188,9 +215,9 @@ bool GpuDevice::ShowHandedOver() {
   const GpuHost::Drawable drawable = AcquireDrawable(commands);
   queue_lock.unlock();
 
-  // Up to the end of the submission: after one that presents, SDL may move textures to compact its
-  // memory, and what another thread had recorded for them meanwhile would go to the old ones.
-  const Lock lock(mu_);
+  std::unique_lock lock(mu_);
+  AwaitLastPart(lock);
+  const Lock objects_lock(objects_mu_);
   if (drawable.texture) {
     SyncOverlays();
     SyncCursor();
@@ -198,6 +225,8 @@ bool GpuDevice::ShowHandedOver() {
     Present(commands, drawable);
     NoteShown();
   }
+  // A driver without a GPU draws the frame only now. The game can draw on meanwhile.
+  lock.unlock();
   SDL_SubmitGPUCommandBuffer(commands);
   return drawable.texture != nullptr;
 }

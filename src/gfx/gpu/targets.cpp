@@ -87,7 +87,7 @@ void GpuDevice::StretchRect(ColorTarget src, const Rect& sr, ColorTarget dst, co
                              .destination = to.ForBlit(),
                              .load_op = SDL_GPU_LOADOP_LOAD,
                              .filter = linear ? SDL_GPU_FILTER_LINEAR : SDL_GPU_FILTER_NEAREST};
-  SDL_GPUCommandBuffer* commands = Commands();
+  const Recording commands = Commands();
   FlushInto(commands);
   SDL_BlitGPUTexture(commands, &blit);
   Submit(commands);

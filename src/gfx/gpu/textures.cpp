@@ -96,6 +96,7 @@ bool GpuDevice::Allocate(Tex& texture, SDL_GPUTextureUsageFlags usage) {
       !SDL_GPUTextureSupportsFormat(dev_.get(), info.format, info.type, info.usage)) {
     return SDL_SetError("the format cannot be used for that");
   }
+  const Lock objects_lock(objects_mu_);
   const std::lock_guard queue_lock(queue_mu_);
   texture.tex = Own(SDL_CreateGPUTexture(dev_.get(), &info));
   return texture.tex != nullptr;
@@ -137,7 +138,7 @@ TextureId GpuDevice::CreateCubeTexture(int size, int levels, Format fmt) {
 }
 
 void GpuDevice::DestroyTexture(TextureId id) {
-  const Lock lock(mu_);
+  const Lock lock(mu_), objects_lock(objects_mu_);
   const Tex* texture = Find(id);
   if (!texture) return;
   if (Pending(texture->get()) || batch_.UploadsTo(texture->get())) Flush();
@@ -158,7 +159,10 @@ bool GpuDevice::Pending(const SDL_GPUTexture* texture) const {
 // Gives the room for the pixels. Uploads keep their order among themselves.
 uint32_t* GpuDevice::QueueUpload(const Region& to, size_t size) {
   constexpr size_t kMostStaged = 32 << 20;  // nothing else flushes while the window is hidden
-  if (Pending(to.tex) || batch_.upload_bytes.bytes().size() > kMostStaged) Flush();
+  if (Pending(to.tex)) Flush();
+  // A game may draw many frames while a slow display takes one.
+  if (uint32_t* const room = batch_.OutdatedUpload(to)) return room;
+  if (batch_.upload_bytes.bytes().size() > kMostStaged) Flush();
   return batch_.ReserveUpload(to, size, false);
 }
 
@@ -223,7 +227,7 @@ DepthId GpuDevice::CreateDepth(int w, int h, Format fmt) {
                                             .store_op = SDL_GPU_STOREOP_STORE,
                                             .stencil_load_op = SDL_GPU_LOADOP_CLEAR,
                                             .stencil_store_op = SDL_GPU_STOREOP_STORE};
-  SDL_GPUCommandBuffer* commands = Commands();
+  const Recording commands = Commands();
   SDL_EndGPURenderPass(SDL_BeginGPURenderPass(commands, nullptr, 0, &zeros));
   Submit(commands);
   depths_.emplace(next_id_, std::move(depth));
@@ -231,7 +235,7 @@ DepthId GpuDevice::CreateDepth(int w, int h, Format fmt) {
 }
 
 void GpuDevice::DestroyDepth(DepthId id) {
-  const Lock lock(mu_);
+  const Lock lock(mu_), objects_lock(objects_mu_);
   if (!depths_.contains(id)) return;
   if (id == current_depth_) {
     current_depth_ = 0;

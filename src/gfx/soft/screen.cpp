@@ -1,5 +1,6 @@
 #include "gfx/soft/screen.h"
 
+#include <algorithm>
 #include <cmath>
 #include <mutex>
 #include <vector>
@@ -25,6 +26,10 @@ bool ShowSlots::Take(uint64_t now_ns) {
   const bool on_grid = next_ns_ != 0 && next_ns_ + period_ns_ > now_ns;
   next_ns_ = (on_grid ? next_ns_ : now_ns) + period_ns_;
   return true;
+}
+
+void ShowSlots::NoteShow(uint64_t start_ns, uint64_t end_ns) {
+  next_ns_ = std::max(next_ns_, end_ns + (end_ns - start_ns) / 4);
 }
 
 bool Screen::Open() {

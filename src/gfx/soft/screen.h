@@ -20,6 +20,9 @@ class ShowSlots {
   void SetRate(double display_hz, int max_hz);
   // False while the next slot has not come.
   bool Take(uint64_t now_ns);
+  // Showing may take longer than the display's period. The game, whose thread does it, still gets
+  // the time to draw the rest of a picture.
+  void NoteShow(uint64_t start_ns, uint64_t end_ns);
   void Restart() { next_ns_ = 0; }
 
  private:

@@ -146,10 +146,13 @@ class SoftDevice final : public Device {
     ShowPending();
   }
   void ShowPending() override {
-    if (pending_ && SDL_IsMainThread() && TakeFrame()) {
-      screen_.Show();
-      ++shown_;
-    }
+    if (!pending_ || !SDL_IsMainThread()) return;
+    const uint64_t start = SDL_GetTicksNS();
+    if (!TakeFrame(start)) return;
+    screen_.Show();
+    ++shown_;
+    const Lock lock(mu_);
+    slots_.NoteShow(start, SDL_GetTicksNS());
   }
   void PresentAtOnce() override {
     {
@@ -189,13 +192,13 @@ class SoftDevice final : public Device {
 
   // Hands the front image to the screen if its time has come. Showing it may take long, and does
   // not hold up the threads that draw.
-  bool TakeFrame() {
+  bool TakeFrame(uint64_t now_ns) {
     const Lock lock(mu_);
     if (const auto vsync = std::exchange(vsync_, {}); vsync && screen_.Open()) {
       screen_.SetVsync(*vsync);
       slots_.SetRate(screen_.RefreshRate(), max_show_hz_);
     }
-    if (!slots_.Take(SDL_GetTicksNS())) return false;
+    if (!slots_.Take(now_ns)) return false;
     pending_ = false;
     if (!screen_.Upload(front_, dirty_)) return false;
     dirty_ = {};

@@ -1,4 +1,4 @@
-// Present modes, and the presenter thread of machines without a mailbox.
+// Present modes, and the presenter thread.
 #include <chrono>
 #include <functional>
 #include <future>
@@ -91,10 +91,29 @@ TEST_F(GpuPresenter, ShowsTheLastOfManyFramesByTheRealClock) {
   EXPECT_GT(device().ShownFrames(), 0u);
 }
 
-TEST_F(GpuPresenter, TheGameShowsItsOwnFramesUntilAMailboxIsMissing) {
-  slow_.mailbox = true;
-  Start(16, 16);
-  EXPECT_EQ(slow_.mode, SDL_GPU_PRESENTMODE_MAILBOX);
+// On a machine without a fast GPU each frame takes long, and a game may draw in many parts.
+TEST_F(GpuPresenter, TheGameWaitsForNoFrameAndOnlyTheLastPartIsShown) {
+  for (const bool mailbox : {true, false}) {
+    slow_.mailbox = mailbox;
+    if (!rig_.device) rig_.Open(slow_, 16, 16);
+    Reset(16, 16);
+    EXPECT_EQ(slow_.mode, mailbox ? SDL_GPU_PRESENTMODE_MAILBOX : SDL_GPU_PRESENTMODE_VSYNC);
+    const uint64_t before = device().ShownFrames();
+    slow_.drawables = 0;
+    {
+      const std::lock_guard slow_display(slow_.display);
+      for (uint32_t part = 0; part < 19; ++part) Show(kBlack | part);
+      Show(mailbox ? kRed : kGreen);
+    }
+    EXPECT_TRUE(Shows(frame_, mailbox ? kRed : kGreen));
+    EXPECT_TRUE(Shown(before + 1));
+    EXPECT_EQ(slow_.drawables, 1);
+  }
+}
+
+TEST_F(GpuPresenter, WithVerticalSyncTheGameShowsItsOwnFramesUntilThePresenterDoes) {
+  rig_.Open(slow_, 16, 16);
+  frame_ = {0, 0, 16, 16};
   EXPECT_EQ(test::LogOf([&] { device().ResetSwapChain(16, 16, true); }),
             "gfx: back buffer 16x16 (vsync)\n");
   EXPECT_EQ(slow_.mode, SDL_GPU_PRESENTMODE_VSYNC);
@@ -105,7 +124,7 @@ TEST_F(GpuPresenter, TheGameShowsItsOwnFramesUntilAMailboxIsMissing) {
   EXPECT_EQ(slow_.drawables, 1) << "a frame that nobody sees is dropped";
   EXPECT_EQ(device().ShownFrames(), 0u);
 
-  slow_.hidden = slow_.mailbox = false;
+  slow_.hidden = false;
   Reset(16, 16);
   EXPECT_EQ(slow_.mode, SDL_GPU_PRESENTMODE_VSYNC);
   device().ResetSwapChain(16, 16, true);
