@@ -1,7 +1,6 @@
 #include "start/start.h"
 
 #include <SDL3/SDL_hints.h>
-#include <SDL3/SDL_messagebox.h>
 
 #include <algorithm>
 #include <cstdio>
@@ -90,7 +89,7 @@ void WarnOfUnwritableData() {
   const std::string why = "games cannot be saved in " + data +
                           "; allow writing there, or set XDG_DATA_HOME to a folder that allows it";
   Tell("qv: " + why);
-  SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_WARNING, "Kestrune", why.c_str(), nullptr);
+  install::ShowMessage(SDL_MESSAGEBOX_WARNING, "Kestrune", why);
 }
 
 }  // namespace
