@@ -218,7 +218,7 @@ bool TakenBy(InputHook hook, const SDL_Event& event) {
 void LoseFocus(uint32_t hwnd) {
   ReleaseButtons(hwnd);
   ReleaseKeys();
-  if (!g_pointer_inside && !Background()) StopScrolling(hwnd);
+  if (!Background()) StopScrolling(hwnd);
   ActivateApp(hwnd, false);
 }
 

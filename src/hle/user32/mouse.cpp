@@ -69,8 +69,6 @@ class WholeSteps {
   gfx::PointF rest_;
 };
 
-constexpr uint32_t kHeldButtons = 0x13;  // of the keys in a mouse message
-
 uint32_t MouseKeys() {
   constexpr uint8_t kKeyOfBit[] = {kVkLButton, kVkRButton, kVkShift, kVkControl, kVkMButton};
   uint32_t keys = 0;
@@ -110,7 +108,7 @@ std::optional<gfx::FrameMap> MapOfPicture(uint32_t hwnd) {
 // A place in client pixels.
 struct Pointed {
   Point exact;
-  Point in_picture;  // moved off the margins of a fitted picture
+  Point in_picture;  // the nearest to it
 };
 
 Pointed Unfitted(gfx::PointF place) {
@@ -120,8 +118,7 @@ Pointed Unfitted(gfx::PointF place) {
 
 Pointed MapToClient(uint32_t hwnd, gfx::PointF point) {
   const auto map = MapOfPicture(hwnd);
-  if (!map) return Unfitted(point);
-  const Point exact = Unfitted(map->ToFrame(point)).exact;
+  const Point exact = Unfitted(map ? map->ToFrame(point) : point).exact;
   return {exact, ClampedInto(exact, RectAt({}, PictureSize(hwnd)))};
 }
 
@@ -155,14 +152,6 @@ void EmitRawMotion(const SDL_MouseMotionEvent& event) {
   const Point distance = steps.Take(event);
   if (distance.x) EmitRawInput(Kind::MouseX, 0, distance.x);
   if (distance.y) EmitRawInput(Kind::MouseY, 0, distance.y);
-}
-
-// After a drag that ends out there, SDL may tell only of such a motion, and of no leave.
-bool IsOutside(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
-  if (event.which == kTestPointer || event.which == kTestRelative) return false;
-  const Size host = HostSize(hwnd);
-  return event.x < 0 || event.y < 0 || event.x >= static_cast<float>(host.w) ||
-         event.y >= static_cast<float>(host.h);
 }
 
 bool g_has_moved = false;  // ever
@@ -229,16 +218,13 @@ void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
   g_has_moved = true;
   g_step = origin + at - g_mouse.exchange(origin + at);
   PostMotion(hwnd, MouseKeys(), at);
-  if (IsOutside(hwnd, event)) PointerLeft(hwnd);
 }
 
-// It was last seen a step before the edge of a full screen, and has gone over that to another one.
-// From a window it has gone to what the player does elsewhere, and the map has to stand still.
+// It was last seen a step before the edge that it has gone over. While the player has the game's
+// window in use, that scrolls the map.
 void PointerLeft(uint32_t hwnd) {
   g_pointer_inside = false;
-  if (MouseKeys() & kHeldButtons) return;  // a drag goes on out there, and this comes again
-  const bool playing = SDL_GetKeyboardFocus() == SdlWindowFor(hwnd);
-  if (!playing || !FieldOf(hwnd, &Window::fullscreen)) return StopScrolling(hwnd);
+  if (SDL_GetKeyboardFocus() != SdlWindowFor(hwnd)) return StopScrolling(hwnd);
   MovePointer(hwnd, OverTheEdge(g_mouse - WindowOrigin(hwnd), g_step, PictureSize(hwnd)));
 }
 

@@ -259,43 +259,23 @@ class Edges : public Input {
   }
 };
 
-TEST_F(Edges, APointerThatGoesToAnotherWindowScrollsNothing) {
+// As on Wayland, where it was last seen a step before the edge.
+TEST_F(Edges, APointerThatLeavesTouchesTheEdgeThatItHasGoneOver) {
+  User("ShowWindow", hwnd, 1);  // gives it the focus
+  Taken();                      // SDL tells where its pointer is
+  EXPECT_EQ(Leave({770, 300}, {788, 300}), (Point{799, 300}));
+  EXPECT_EQ(Leave({100, 300}, {60, 303}), (Point{0, 303}));
+  EXPECT_EQ(Leave({760, 3}, {788, 3}), (Point{799, 3})) << "along the upper edge";
+  EXPECT_EQ(Leave({776, 9}, {788, 0}), (Point{799, 0})) << "through the corner";
+  EXPECT_EQ(Leave({400, 500}, {402, 580}), (Point{402, 599}));
+  EXPECT_EQ(Leave({400, 300}, {410, 300}), (Point{410, 300})) << "to a window that lies over it";
+}
+
+TEST_F(Edges, APointerThatLeavesAWindowWithoutTheFocusScrollsNothing) {
   EXPECT_EQ(Leave({700, 300}, {799, 300}), (Point{767, 300}));
   EXPECT_EQ(Leave({700, 300}, {799, 0}), (Point{767, 32}));
-  EXPECT_EQ(Leave({700, 300}, {400, 300}), (Point{400, 300})) << "to a window that lies over it";
   User("GetCursorPos", out);
-  EXPECT_EQ(Rd<Point>(out), (Point{500, 350}));
-}
-
-TEST_F(Edges, APointerThatGoesToAnotherScreenTouchesTheEdge) {
-  User("ShowWindow", hwnd, 1);
-  SetExclusiveMode(hwnd, 800, 600);
-  const Size host = HostSize(hwnd);
-  ASSERT_TRUE(SDL_GetWindowFlags(SdlWindowFor(hwnd)) & SDL_WINDOW_FULLSCREEN);
-  Taken();  // SDL tells where its pointer is
-  const auto leave = [&](Point from, Point at) {
-    const auto points = [&](Point p) {
-      return gfx::Rescaled({p.x + 0.5f, p.y + 0.5f}, 800, 600, host.w, host.h);
-    };
-    return Leave(points(from), points(at));
-  };
-  EXPECT_EQ(leave({770, 300}, {788, 300}), (Point{799, 300}));
-  EXPECT_EQ(leave({100, 300}, {60, 303}), (Point{0, 303}));
-  EXPECT_EQ(leave({760, 3}, {788, 3}), (Point{799, 3})) << "along the upper edge";
-  EXPECT_EQ(leave({776, 9}, {788, 0}), (Point{799, 0})) << "through the corner";
-  EXPECT_EQ(leave({400, 500}, {402, 580}), (Point{402, 599}));
-  EXPECT_EQ(leave({400, 300}, {410, 300}), (Point{410, 300})) << "to a window that lies over it";
-
-  leave({770, 300}, {788, 300});
-  Give(hwnd, {.type = SDL_EVENT_WINDOW_FOCUS_LOST});
-  EXPECT_EQ(Told(), (Point{767, 300})) << "the player works on the other screen now";
-}
-
-TEST_F(Edges, ADragOverTheEdgeGoesOn) {
-  Left(true);
-  EXPECT_EQ(Leave({700, 300}, {799, 300}), (Point{799, 300}));
-  Left(false);
-  EXPECT_EQ(Leave({700, 300}, {799, 300}), (Point{767, 300}));
+  EXPECT_EQ(Rd<Point>(out), (Point{867, 82}));
 }
 
 TEST_F(Input, AReleaseIsDroppedExactlyWhenItsPressWas) {
@@ -339,13 +319,15 @@ TEST_F(Input, TheReleaseOfATakenPressLeavesAnotherMousesButtonDown) {
 TEST_F(Input, LosingTheFocusReleasesEverythingOnce) {
   Give(hwnd, {.type = SDL_EVENT_WINDOW_FOCUS_GAINED});
   Key(SDL_SCANCODE_LSHIFT, true);
-  Move(1, 0);
+  Move(90, 80);
   Left(true);
   Taken(0, 0);
   Give(hwnd, {.type = SDL_EVENT_WINDOW_FOCUS_LOST});
   Left(false);
-  EXPECT_EQ(Taken(0, 0),
-            (Messages{{kWmLButtonUp, 4, 1}, {kWmActivateApp}, {kWmActivate}, {kWmKillFocus}}));
+  EXPECT_EQ(
+      Taken(0, 0),
+      (Messages{
+          {kWmLButtonUp, 4, Halves(90, 80)}, {kWmActivateApp}, {kWmActivate}, {kWmKillFocus}}));
   EXPECT_FALSE(Down(kVkShift));
 }
 

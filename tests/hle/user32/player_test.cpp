@@ -226,27 +226,75 @@ TEST_F(Player, ASwitchTakenBackBeforeTheWindowManagerAnswersEndsInAWindow) {
   }));
 }
 
-TEST_F(Player, APointerOutsideTheWindowIsNotAtItsEdge) {
-  constexpr int kInside = kFrame.w - 60, kOutside = kFrame.w + 60;
-  const auto at_x = [&](int x) {
-    return PlayUntil([&] { return User("GetCursorPos", out), Rd<Point>(out).x == x; });
-  };
-  const auto move_to = [&](int x) {
-    test::RunCommand(FormatText("xdotool mousemove %d %d", picture.left + x, picture.top + 90));
-  };
-  for (const int times_dragged_out : {0, 1, 2}) {
-    move_to(kInside);
-    ASSERT_TRUE(at_x(kInside));
-    if (times_dragged_out) test::RunCommand("xdotool mousedown 1");
-    for (int i = 0; i < times_dragged_out; ++i) {
-      for (const int x : {kInside - 1, kInside}) move_to(x);  // SDL may drop the one that enters
-      ASSERT_TRUE(at_x(kInside));
-      move_to(kOutside);
-      EXPECT_TRUE(at_x(kOutside));
-    }
-    times_dragged_out ? void(Do("mouseup 1", kWmLButtonUp)) : move_to(kOutside);
-    EXPECT_TRUE(at_x(kFrame.w - 1 - kScrollMargin)) << times_dragged_out;
+class Pushing : public Player {
+ protected:
+  static constexpr Point kMiddle{kFrame.w / 2, kFrame.h / 2}, kLast{kFrame.w - 1, kFrame.h - 1};
+
+  void SetUp() override {
+    Player::SetUp();
+    test::RunCommand("xdotool getactivewindow windowmove 300 200");
+    ASSERT_TRUE(PlayUntil([&] { return ShowsAllAt(kFrame) && picture.left >= 300; }));
   }
+
+  // A hand does not stop at an edge.
+  void Push(Point step, const char* hold = "") {
+    std::string moves;
+    for (int i = 0; i < 12; ++i) {
+      moves += FormatText(" mousemove_relative -- %d %d", step.x, step.y);
+      if (i % 2) moves += " sleep 0.01";
+    }
+    const int x = (picture.left + picture.right) / 2, y = (picture.top + picture.bottom) / 2;
+    test::RunCommand(FormatText("xdotool mousemove %d %d %s %s", x, y, hold, moves.c_str()));
+  }
+
+  // A test for what does not happen has to wait: it may happen late.
+  testing::AssertionResult StaysAt(Point wanted) {
+    Point at;
+    const auto reached = [&] { return User("GetCursorPos", out), (at = Rd<Point>(out)) == wanted; };
+    if (PlayUntil(reached)) {
+      PlayUntil([&, until = Milliseconds() + 150] { return Milliseconds() > until; });
+      if (reached()) return testing::AssertionSuccess();
+    }
+    return testing::AssertionFailure() << "at " << at.x << ", " << at.y;
+  }
+};
+
+TEST_F(Pushing, OverAnEdgeTouchesItInAWindowAndInAFullScreen) {
+  for (const bool windowed : {true, false}) {
+    SetWindowed(windowed);
+    ASSERT_TRUE(PlayUntil([&] { return ShowsAllAt(windowed ? kFrame : Size{800, 600}); }));
+    for (const int step : {45, 140}) {
+      Push({-step, 0});
+      EXPECT_TRUE(StaysAt({0, kMiddle.y})) << windowed << step;
+      Push({step, 0});
+      EXPECT_TRUE(StaysAt({kLast.x, kMiddle.y})) << windowed << step;
+      Push({0, -step});
+      EXPECT_TRUE(StaysAt({kMiddle.x, 0})) << windowed << step;
+      Push({0, step});
+      EXPECT_TRUE(StaysAt({kMiddle.x, kLast.y})) << windowed << step;
+    }
+  }
+}
+
+TEST_F(Pushing, ADragThatEndsOutsideEndsAtTheEdge) {
+  for (int i = 0; i < 2; ++i) {
+    Push({40, 0}, "mousedown 1");
+    EXPECT_TRUE(StaysAt({kLast.x, kMiddle.y}));
+    EXPECT_EQ(Do("mouseup 1", kWmLButtonUp).lparam, Halves(kLast.x, kMiddle.y));
+    test::RunCommand("xdotool mousemove_relative 9 9");
+    EXPECT_FALSE(Down(kVkLButton));
+  }
+}
+
+TEST_F(Pushing, ScrollsNothingOnceAnotherWindowHasTheFocus) {
+  Push({40, 0});
+  ASSERT_TRUE(StaysAt({kLast.x, kMiddle.y}));
+  SDL_Window* const other = SDL_CreateWindow("Another program", 100, 100, 0);
+  SDL_SetWindowPosition(other, 10, 30);
+  const Point inside{kLast.x - kScrollMargin, kMiddle.y};
+  EXPECT_TRUE(StaysAt(inside));
+  Push({40, 0});
+  EXPECT_TRUE(StaysAt(inside)) << "on the way to the other window";
 }
 
 TEST_F(Player, ClosingTheWindowEndsTheGame) {
