@@ -92,6 +92,14 @@ RectF ZoomedRect(const Rect& fit) {
   return ZoomedRect(fit, GetView());
 }
 
+FrameMap MapOfWindow(int frame_w, int frame_h, int window_w, int window_h) {
+  RectF shown = ZoomedRect(FitRect(frame_w, frame_h, window_w, window_h));
+  // The frame ends where its last point begins, not a point further.
+  --shown.r;
+  --shown.b;
+  return MapOfFrame(frame_w, frame_h, shown);
+}
+
 void NotePresentation(const Presentation& shown) {
   const std::lock_guard lock(g_presentation_mu);
   g_last = shown;

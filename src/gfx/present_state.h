@@ -26,6 +26,10 @@ void SetView(const View& view);
 View GetView();
 RectF ZoomedRect(const Rect& fit);  // by the present view
 
+// From the points of a window to the pixels of the frame that it shows. Each leads to a pixel that
+// it covers, and the outermost ones to the outermost: there games scroll.
+FrameMap MapOfWindow(int frame_w, int frame_h, int window_w, int window_h);
+
 struct Presentation {
   int src_w = 0, src_h = 0;  // the frame
   int out_w = 0, out_h = 0;  // the output

@@ -94,15 +94,10 @@ Size HostSize(uint32_t hwnd) {
   return size;
 }
 
-// Between the host's window points and client pixels. Nothing where they are the same.
-std::optional<gfx::FrameMap> MapOfPicture(uint32_t hwnd) {
+// Between the host's window points and client pixels.
+gfx::FrameMap MapOfPicture(uint32_t hwnd) {
   const Size client = PictureSize(hwnd), host = HostSize(hwnd);
-  const gfx::View view = gfx::GetView();
-  if (std::min({client.w, client.h, host.w, host.h}) < 1 || (host == client && !view.Zoomed())) {
-    return std::nullopt;
-  }
-  const Rect fit = gfx::FitRect(client.w, client.h, host.w, host.h);
-  return gfx::MapOfFrame(client.w, client.h, gfx::ZoomedRect(fit, view));
+  return gfx::MapOfWindow(client.w, client.h, host.w, host.h);
 }
 
 // A place in client pixels.
@@ -117,8 +112,7 @@ Pointed Unfitted(gfx::PointF place) {
 }
 
 Pointed MapToClient(uint32_t hwnd, gfx::PointF point) {
-  const auto map = MapOfPicture(hwnd);
-  const Point exact = Unfitted(map ? map->ToFrame(point) : point).exact;
+  const Point exact = Unfitted(MapOfPicture(hwnd).ToFrame(point)).exact;
   return {exact, ClampedInto(exact, RectAt({}, PictureSize(hwnd)))};
 }
 
@@ -267,8 +261,7 @@ void ForgetClick() {
 std::optional<gfx::PointF> PointerInWindow(uint32_t hwnd) {
   if (!g_has_moved) return std::nullopt;
   const gfx::PointF pixel = Floats(g_mouse - WindowOrigin(hwnd));
-  const auto map = MapOfPicture(hwnd);
-  return map ? map->FromFrame({pixel.x + 0.5f, pixel.y + 0.5f}) : pixel;
+  return MapOfPicture(hwnd).FromFrame({pixel.x + 0.5f, pixel.y + 0.5f});
 }
 
 bool GameHoldsButton(uint8_t sdl_button) {

@@ -25,9 +25,7 @@ FramePoint ToFrame(const SDL_MouseMotionEvent& motion) {
     if (SDL_Window* const window = WindowOrFirst(motion.windowID))
       SDL_GetWindowSize(window, &w, &h);
     if (frame.src_w < 1 || frame.src_h < 1 || w < 1 || h < 1) return {};
-    const gfx::RectF shown = gfx::ZoomedRect(gfx::FitRect(frame.src_w, frame.src_h, w, h));
-    if (shown.l >= shown.r || shown.t >= shown.b) return {};
-    point = gfx::MapOfFrame(frame.src_w, frame.src_h, shown).ToFrame(point);
+    point = gfx::MapOfWindow(frame.src_w, frame.src_h, w, h).ToFrame(point);
   }
   return {static_cast<int>(point.x), static_cast<int>(point.y)};
 }

@@ -278,6 +278,34 @@ TEST_F(Edges, APointerThatLeavesAWindowWithoutTheFocusScrollsNothing) {
   EXPECT_EQ(Rd<Point>(out), (Point{867, 82}));
 }
 
+// A game may scroll at the outermost pixel alone.
+TEST_F(Edges, TheOutermostPointsOfThePictureAreItsOutermostPixels) {
+  constexpr Size kPicture{1820, 1024}, kDesktop{1631, 917};
+  const uint32_t window = Create(kPopup, {}, kPicture);
+  const auto told = [&](int x, int y) {
+    Give(window, MotionEvent(0, {static_cast<float>(x), static_cast<float>(y)}, {}));
+    return Told();
+  };
+  for (const Size host : {kDesktop, kPicture, Size{320, 240}, Size{700, 394}, Size{3839, 2160}}) {
+    SDL_SetWindowSize(SdlWindowFor(window), host.w, host.h);
+    for (const float inset : {0.f, 0.125f}) {
+      gfx::SetOutputInsets(inset, inset / 2);
+      for (const gfx::View view :
+           {gfx::View{}, gfx::View{0, 0, 0.4f, 0.4f}, {0.7f, 0.7f, 0.3f, 0.3f}}) {
+        gfx::SetView(view);
+        const Rect shown = gfx::FitRect(kPicture.w, kPicture.h, host.w, host.h);
+        if (view.x == 0) {
+          EXPECT_EQ(told(shown.left, shown.top), Point{}) << host.w << " " << inset;
+        }
+        if (view.x + view.w == 1) {
+          EXPECT_EQ(told(shown.right - 1, shown.bottom - 1), (Point{1819, 1023}))
+              << host.w << " " << inset;
+        }
+      }
+    }
+  }
+}
+
 TEST_F(Input, AReleaseIsDroppedExactlyWhenItsPressWas) {
   SetPointerBounds(true, 0, 0, 100, 100);
   for (const float x : {100, 99}) {

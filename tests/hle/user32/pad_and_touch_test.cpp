@@ -92,6 +92,15 @@ TEST_F(Pad, TheLeftStickMovesThePointerAlongItsCurve) {
   EXPECT_THAT(Tick(5000), ElementsAre("1279,103"));
 }
 
+TEST_F(Pad, ItsPointerReachesTheLastPixelOfASmallWindow) {
+  SDL_SetWindowSize(SdlWindowFor(hwnd), 500, 300);
+  SetPadPointerSpeed(10);
+  for (const auto axis : {SDL_GAMEPAD_AXIS_LEFTX, SDL_GAMEPAD_AXIS_LEFTY}) Push(axis, 32767);
+  Taken();
+  Tick(100);
+  EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(1279, 799)}}));
+}
+
 TEST_F(Pad, TheRightStickPulsesTheArrowKeys) {
   SetPadScrollSpeed(0.5);
   EXPECT_THAT(Push(SDL_GAMEPAD_AXIS_RIGHTX, -32768), ElementsAre("+Left Ctrl", "+Left"));
@@ -164,6 +173,16 @@ TEST_F(Touch, ALiftedFingerScrollsNothing) {
                                {kWmMouseMove, 1, Halves(1279, 400)},
                                {kWmLButtonUp, 0, Halves(1279, 400)},
                                {kWmMouseMove, 0, Halves(1247, 400)}}));
+}
+
+TEST_F(Touch, AFingerReachesTheLastPixel) {
+  for (const int w : {1280, 500}) {
+    SDL_SetWindowSize(SdlWindowFor(hwnd), w, w * 5 / 8);
+    Put(1, 1280, 800);
+    EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(1279, 799)}}));
+    Lift(1);
+    Taken();
+  }
 }
 
 TEST_F(Touch, OneFingerDragsOrHoldsTheRightButton) {
