@@ -96,6 +96,7 @@ void SetLocks(SDL_Keymod state) {
 void TranslateKey(uint32_t hwnd, const SDL_KeyboardEvent& event) {
   const bool down = event.type == SDL_EVENT_KEY_DOWN;
   GuestKey& held = g_held[event.scancode];
+  if (!held.vk && (event.repeat || !down)) return;  // the press was not the game's
   if (!held.vk) held = GuestKeyFor(event);
   const GuestKey key = down ? held : std::exchange(held, {});
   if (!key.vk) return;

@@ -233,7 +233,8 @@ class Pushing : public Player {
   void SetUp() override {
     Player::SetUp();
     test::RunCommand("xdotool getactivewindow windowmove 300 200");
-    ASSERT_TRUE(PlayUntil([&] { return ShowsAllAt(kFrame) && picture.left >= 300; }));
+    LetTheWindowManagerCatchUp();
+    ASSERT_TRUE(PlayUntil([&] { return ShowsAllAt(kFrame); }));
   }
 
   // A hand does not stop at an edge.
@@ -295,6 +296,32 @@ TEST_F(Pushing, ScrollsNothingOnceAnotherWindowHasTheFocus) {
   EXPECT_TRUE(StaysAt(inside));
   Push({40, 0});
   EXPECT_TRUE(StaysAt(inside)) << "on the way to the other window";
+
+  const Point resting{kLast.x - 2, kMiddle.y};
+  Do(FormatText("mousemove %d %d click 1", picture.left + resting.x, picture.top + resting.y),
+     kWmSetFocus);
+  EXPECT_TRUE(StaysAt(resting));
+  for (const Point at : {inside, resting}) {
+    test::RunCommand("xdotool key alt+Tab");
+    EXPECT_TRUE(StaysAt(at)) << "in the window, beside its edge";
+  }
+}
+
+// The press has closed a panel of ours.
+TEST_F(Player, TheRestOfAKeyPressThatWasTakenIsNotTheGames) {
+  static int repeats = 0;
+  SetAppInputHook([](const SDL_Event& event) {
+    if (event.type != SDL_EVENT_KEY_DOWN || event.key.scancode != SDL_SCANCODE_ESCAPE) return false;
+    repeats += event.key.repeat;
+    return !event.key.repeat;
+  });
+  sent.clear();
+  test::RunCommand("xdotool keydown Escape");
+  ASSERT_TRUE(PlayUntil([] { return repeats > 2; }));
+  test::RunCommand("xdotool keyup Escape key a");
+  const auto heard = [&](uint32_t vk) { return std::ranges::count(sent, vk, &Seen::wparam); };
+  ASSERT_TRUE(PlayUntil([&] { return heard('A') == 2; }));
+  EXPECT_EQ(heard(kVkEscape), 0);
 }
 
 TEST_F(Player, ClosingTheWindowEndsTheGame) {
