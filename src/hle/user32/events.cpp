@@ -159,6 +159,7 @@ void Pump() {
   InjectTestFocus(seconds);
   InjectTestInput(seconds);
   CheckLongPress(now_ns);
+  MoveGonePointer(now_ns);
   // A stick that made a motion in every pass would keep the game from ever emptying its queue.
   if (poll) PadTick(now_ns);
 }
@@ -237,6 +238,7 @@ void HandleSdlEvent(const SDL_Event& event) {
       if (event.key.scancode == SDL_SCANCODE_F10) g_picture_lost = true;
       return Translate(event, event.key, TranslateKey);
     case SDL_EVENT_MOUSE_MOTION:
+      LetScroll();
       return Translate(event, event.motion, TranslateMotion);
     case SDL_EVENT_MOUSE_BUTTON_DOWN:
     case SDL_EVENT_MOUSE_BUTTON_UP:

@@ -82,13 +82,6 @@ std::optional<Msg> TakeMessage(const Filter& filter, bool remove) {
   return TakeDueTimer(tid, filter, remove);
 }
 
-// Paints and timers do not count.
-bool AnythingPosted() {
-  const std::lock_guard lock(g_mu);
-  const Queue& queue = g_queues[CurrentThread()->tid];
-  return !queue.msgs.empty() || queue.quit_code;
-}
-
 void ServeHost(Ctx& c) {
   if (g_guest_message_pump_hook && OnMainThread()) g_guest_message_pump_hook(c);
   PumpHostEvents();
@@ -254,6 +247,12 @@ std::optional<uint8_t> TypedBy(const Msg& press) {
   const std::lock_guard lock(g_mu);
   const Posted& last = g_queues[CurrentThread()->tid].last_taken;
   return last == press ? last.typed : std::nullopt;
+}
+
+bool AnythingPosted() {
+  const std::lock_guard lock(g_mu);
+  const Queue& queue = g_queues[CurrentThread()->tid];
+  return !queue.msgs.empty() || queue.quit_code;
 }
 
 void PostCharacter(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam) {

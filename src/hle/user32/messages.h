@@ -49,6 +49,9 @@ void PostPress(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam,
 // other message, as the game may make one.
 std::optional<uint8_t> TypedBy(const Msg& press);
 
+// Whether the calling thread has any to take. Paints and timers do not count.
+bool AnythingPosted();
+
 // Like Post, but ahead of the keys and clicks that wait. Else the Return that ends a quickly typed
 // name would overtake its letters.
 void PostCharacter(uint32_t hwnd, uint32_t msg, uint32_t wparam, uint32_t lparam);

@@ -148,15 +148,22 @@ void EmitRawMotion(const SDL_MouseMotionEvent& event) {
   if (distance.y) EmitRawInput(Kind::MouseY, 0, distance.y);
 }
 
+// A pointer that is gone, and since when the game could have asked for it.
+struct GonePointer {
+  uint32_t hwnd = 0;
+  std::optional<uint64_t> since_ns;
+};
+std::optional<GonePointer> g_gone;
+
 bool g_has_moved = false;  // ever
 Point g_step;              // of the last motion
 
 // For a pointer that is not there to move. The port's screens have to see the motion too.
 void MovePointer(uint32_t hwnd, Point to) {
-  if (!hwnd || to == g_mouse - WindowOrigin(hwnd)) return;
+  const SDL_WindowID window = FieldOf(hwnd, &Window::sdl_id);
+  if (!window || to == g_mouse - WindowOrigin(hwnd)) return;
   const bool inside = g_pointer_inside;
-  HandleSdlEvent(
-      InWindow(MotionEvent(kTestPointer, Floats(to), {}), FieldOf(hwnd, &Window::sdl_id)));
+  HandleSdlEvent(InWindow(MotionEvent(kTestPointer, Floats(to), {}), window));
   g_pointer_inside = inside;
 }
 
@@ -218,11 +225,25 @@ void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event) {
 // window in use, that scrolls the map.
 void PointerLeft(uint32_t hwnd) {
   g_pointer_inside = false;
+  if (GameHoldsButton(SDL_BUTTON_LEFT)) return;  // a drag goes on, be it the player's or the port's
   if (SDL_GetKeyboardFocus() != SdlWindowFor(hwnd)) return StopScrolling(hwnd);
   MovePointer(hwnd, OverTheEdge(g_mouse - WindowOrigin(hwnd), g_step, PictureSize(hwnd)));
 }
 
 void StopScrolling(uint32_t hwnd) {
+  g_gone = GonePointer{hwnd};
+}
+
+void LetScroll() {
+  g_gone.reset();
+}
+
+void MoveGonePointer(uint64_t now_ns) {
+  constexpr uint64_t kTimeToAskNs = 100'000'000;
+  if (!g_gone) return;
+  if (!g_gone->since_ns || AnythingPosted()) g_gone->since_ns = now_ns;
+  if (now_ns < *g_gone->since_ns + kTimeToAskNs) return;
+  const uint32_t hwnd = std::exchange(g_gone, std::nullopt)->hwnd;
   MovePointer(hwnd, AwayFromEdges(g_mouse - WindowOrigin(hwnd), PictureSize(hwnd)));
 }
 

@@ -23,11 +23,16 @@ void TranslateMotion(uint32_t hwnd, const SDL_MouseMotionEvent& event);
 void TranslateButton(uint32_t hwnd, const SDL_MouseButtonEvent& event);
 std::optional<SDL_MouseWheelEvent> InWholeSteps(SDL_MouseWheelEvent event);
 void TranslateWheel(uint32_t hwnd, const SDL_MouseWheelEvent& event);
-void ForgetClick();                 // the next one is the first to the game
-void PointerLeft(uint32_t hwnd);    // the host's window
-void StopScrolling(uint32_t hwnd);  // moves a pointer that is gone away from the edges
+void ForgetClick();               // the next one is the first to the game
+void PointerLeft(uint32_t hwnd);  // the host's window
 bool GameHoldsButton(uint8_t sdl_button);
 void ReleaseButtons(uint32_t hwnd);  // now, and not again when the player lets go
+
+// A pointer that is gone moves away from the edges, though not before the game has had time to ask
+// where the last click was.
+void StopScrolling(uint32_t hwnd);
+void LetScroll();                       // the pointer is back
+void MoveGonePointer(uint64_t now_ns);  // in each pass of the pump
 
 // In the points of the host's window. Nothing before the first motion.
 std::optional<gfx::PointF> PointerInWindow(uint32_t hwnd);

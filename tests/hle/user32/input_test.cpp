@@ -272,10 +272,14 @@ TEST_F(Edges, APointerThatLeavesTouchesTheEdgeThatItHasGoneOver) {
 }
 
 TEST_F(Edges, APointerThatLeavesAWindowWithoutTheFocusScrollsNothing) {
-  EXPECT_EQ(Leave({700, 300}, {799, 300}), (Point{767, 300}));
-  EXPECT_EQ(Leave({700, 300}, {799, 0}), (Point{767, 32}));
-  User("GetCursorPos", out);
-  EXPECT_EQ(Rd<Point>(out), (Point{867, 82}));
+  EXPECT_EQ(Leave({700, 300}, {799, 0}), (Point{799, 0}));
+  EXPECT_TRUE(WaitUntil([&] { return Told() == Point{767, 32}; }));
+}
+
+TEST_F(Edges, ADragStaysWhereItsMotionsHaveLeftIt) {
+  User("ShowWindow", hwnd, 1);
+  Left(true);
+  EXPECT_EQ(Leave({770, 300}, {788, 300}), (Point{788, 300}));
 }
 
 // A game may scroll at the outermost pixel alone.

@@ -171,8 +171,21 @@ TEST_F(Touch, ALiftedFingerScrollsNothing) {
   EXPECT_EQ(Taken(), (Messages{{kWmMouseMove, 0, Halves(640, 400)},
                                {kWmLButtonDown, 1, Halves(640, 400)},
                                {kWmMouseMove, 1, Halves(1279, 400)},
-                               {kWmLButtonUp, 0, Halves(1279, 400)},
-                               {kWmMouseMove, 0, Halves(1247, 400)}}));
+                               {kWmLButtonUp, 0, Halves(1279, 400)}}));
+  ASSERT_TRUE(WaitUntil([&] { return Peek(); }));
+  User("GetCursorPos", out);
+  EXPECT_EQ(Rd<Point>(out), (Point{1247, 400}));
+}
+
+TEST_F(Touch, ATapIsWhereItWasForAsLongAsTheGameHandlesIt) {
+  Put(1, 1270, 790);
+  Lift(1);
+  for (const uint32_t msg : {kWmMouseMove, kWmLButtonDown, kWmLButtonUp}) {
+    EXPECT_EQ(Peek().value_or(Msg{}).msg, msg);
+    User("GetCursorPos", out);
+    EXPECT_EQ(Rd<Point>(out), (Point{1270, 790}));
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));  // a slow game
+  }
 }
 
 TEST_F(Touch, AFingerReachesTheLastPixel) {
