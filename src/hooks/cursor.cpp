@@ -27,9 +27,20 @@ struct Look {
   friend auto operator<=>(const Look&, const Look&) = default;
 };
 
-std::map<Look, std::vector<uint32_t>> taken;
+struct Picture {
+  std::vector<uint32_t> argb;
+  Rect known;  // from its corner: what was on the screen when it was taken; the rest is transparent
+};
+
+std::map<Look, Picture> taken;
 std::optional<Look> g_presented;
-bool g_picture_missing = false;  // of the look that the game wants
+Rect g_known;  // of the look that the game wants
+
+// Whether more of it is on the screen than that.
+bool LacksSome(uint32_t cursor) {
+  const Rect seen = Within(cursor, OnOffscreen(RectOf(cursor)));
+  return !seen.empty() && Intersection(seen, g_known) != seen;
+}
 
 bool IsDrag(uint32_t window) {
   return VtableOf(window) == kDragWindowVtable;
@@ -105,11 +116,10 @@ uint32_t Opaque(uint16_t pixel) {
          c.blue * 255 / c.kMostBlue;
 }
 
-// Has the game paint the place without the window and with it, and keeps what differs. Empty when
-// that cannot be read, as at the screen's edge.
-std::vector<uint32_t> TakePicture(Ctx& c, uint32_t top, uint32_t cursor) {
-  const Rect area = RectOf(cursor);
-  if (!OnOffscreen(area)) return {};
+// Has the game paint the place without the window and with it, and keeps what differs. Nothing is
+// known when that cannot be read.
+Picture TakePicture(Ctx& c, uint32_t top, uint32_t cursor) {
+  const Rect whole = RectOf(cursor), area = OnOffscreen(whole), known = Within(cursor, area);
   ExtraPasses passes(c, top);
   passes.Paint(area);
   const std::vector<uint16_t> without = ReadOffscreen(c, area);
@@ -122,10 +132,13 @@ std::vector<uint32_t> TakePicture(Ctx& c, uint32_t top, uint32_t cursor) {
   }
   passes.Paint(area);
   passes.LeaveTheirWorkToTheLast();
-  if (with.size() != without.size()) return {};
+  if (with.empty() || with.size() != without.size()) return {};
 
-  std::vector<uint32_t> picture(with.size());
-  for (size_t i = 0; i < with.size(); ++i) picture[i] = with[i] == without[i] ? 0 : Opaque(with[i]);
+  Picture picture{std::vector<uint32_t>(size_t{1} * whole.width() * whole.height()), known};
+  for (int i = 0; i < area.width() * area.height(); ++i) {
+    const int x = known.left + i % area.width(), y = known.top + i / area.width();
+    if (with[i] != without[i]) picture.argb[y * whole.width() + x] = Opaque(with[i]);
+  }
   return picture;
 }
 
@@ -135,17 +148,18 @@ void GpuCursorBeforePaint(Ctx& c) {
   if (!cursor) return;
   HideCursors(top);
   const Look look = LookOf(cursor);
-  g_picture_missing = false;
-  if (look == g_presented) return;
-
-  if (!taken.contains(look)) {
-    std::vector<uint32_t> picture = TakePicture(c, top, cursor);
-    g_picture_missing = picture.empty();
-    if (g_picture_missing) return;
+  const auto before = taken.find(look);
+  g_known = before == taken.end() ? Rect{} : before->second.known;
+  if (LacksSome(cursor)) {
+    Picture picture = TakePicture(c, top, cursor);
+    if (picture.known.empty()) return;
     if (look.drag) std::erase_if(taken, [](const auto& older) { return older.first.drag; });
+    g_known = picture.known;
     taken[look] = std::move(picture);
+  } else if (g_known.empty() || look == g_presented) {
+    return;
   }
-  gfx::SetPresentCursor(taken[look].data(), look.w, look.h);
+  gfx::SetPresentCursor(taken[look].argb.data(), look.w, look.h);
   g_presented = look;
 }
 
@@ -172,8 +186,8 @@ void GpuCursorPlace(Ctx& c) {
   if (top) LogDrag(top, cursor && IsDrag(cursor));
   if (std::exchange(last, place) == place) return;
 
-  // The next paint pass tries again, but a hidden window that moves does not bring one about.
-  if (g_picture_missing && OnOffscreen(area)) InvalidateArea(c, top, area);
+  // The next paint pass takes it, but a hidden window that moves does not bring one about.
+  if (cursor && LacksSome(cursor)) InvalidateArea(c, top, OnOffscreen(area));
   gfx::SetPresentCursorPos(place.x, place.y, place.shown);
   hle::PresentAgain();
 }

@@ -12,10 +12,6 @@ namespace {
 constexpr uint32_t kLockSlot = 100, kUnlockSlot = 128;
 constexpr uint32_t kLockWait = 1;
 
-Rect OnBackSurface(const Rect& area) {
-  return Within(TopWindow(), area);
-}
-
 // Through the guest's own table, because DirectDraw's lock is taken on that way.
 bool LockFor(Ctx& c, uint32_t surface, const UsePixels& use) {
   using Description = guest::DDSURFACEDESC2;
@@ -45,17 +41,17 @@ bool WithPixels(Ctx& c, uint32_t surface, const UsePixels& use) {
   return known && !known->locked && LockFor(c, surface, use);
 }
 
-bool OnOffscreen(const Rect& area) {
+Rect OnOffscreen(const Rect& area) {
   const auto* const back = com::As<ddraw::Surface>(Rd32(kBackSurface));
-  const Rect part = OnBackSurface(area);
-  return back && gfx::BitsPerPixel(back->fmt) == 16 && !part.empty() &&
-         Intersection(part, back->bounds()) == part;
+  if (!back || gfx::BitsPerPixel(back->fmt) != 16) return {};
+  const Rect top = RectOf(TopWindow());
+  return Intersection(area, Moved(back->bounds(), top.left, top.top));
 }
 
 std::vector<uint16_t> ReadOffscreen(Ctx& c, const Rect& area) {
   std::vector<uint16_t> read;
-  if (!OnOffscreen(area)) return read;
-  const Rect part = OnBackSurface(area);
+  if (area.empty() || OnOffscreen(area) != area) return read;
+  const Rect part = Within(TopWindow(), area);
   const auto width = static_cast<size_t>(part.width());
   LockFor(c, Rd32(kBackSurface), [&](const SurfacePixels& pixels) {
     read.resize(width * part.height());

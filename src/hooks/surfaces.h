@@ -36,11 +36,12 @@ using UsePixels = std::function<void(const SurfacePixels&)>;
 // locked or is locked by the game.
 bool WithPixels(Ctx& c, uint32_t surface, const UsePixels& use);
 
-// Whether the back surface has 16-bit pixels for all of this part of the screen.
-bool OnOffscreen(const Rect& area);
+// As much of this part of the screen as the back surface has 16-bit pixels for.
+Rect OnOffscreen(const Rect& area);
 
-// Those pixels, row by row; none when they cannot be read. It does not wait for the game to unlock
-// the surface: that may be so in every paint pass, and there would never be a pointer.
+// The pixels of such a part, row by row; none when they cannot be read. It does not wait for the
+// game to unlock the surface: that may be so in every paint pass, and there would never be a
+// pointer.
 std::vector<uint16_t> ReadOffscreen(Ctx& c, const Rect& area);
 
 }  // namespace recomp::gen

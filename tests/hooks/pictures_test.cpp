@@ -335,14 +335,23 @@ TEST_F(Pointer, HasItsDragsToldInTheLogOnRequest) {
   EXPECT_EQ(log_of_pass(), "warning: qv: drag: the pointer window is back (1 moves)\n");
 }
 
-TEST_F(Pointer, ThatFirstShowsAtAnEdgeIsTakenWhenItLeavesIt) {
+TEST_F(Pointer, ThatFirstShowsAcrossAnEdgeIsTakenAtOnceAndAnewWhenMoreOfItIs) {
+  constexpr uint32_t kViolet = 0xFFFF0083;
+  Paint();
+  Wr32(look, 1);
   SetRectRaw(window, {1919, 500, 1921, 502});
+  EXPECT_EQ(Paint(), 4);
+  EXPECT_EQ(Picture(), (std::vector<uint32_t>{0, 0, kViolet, 0}));
   EXPECT_EQ(Paint(), 1);
+
   SetRectRaw(window, {1918, 500, 1920, 502});
   game.Pass();
   EXPECT_EQ(game.invalidated.back(), std::pair(game.top, Rect{1918, 472, 1920, 474}));
   EXPECT_EQ(Paint(), 4);
-  EXPECT_EQ(Picture(), Square(0xFFFF0083));
+  EXPECT_EQ(Picture(), Square(kViolet));
+  SetRectRaw(window, {1919, 500, 1921, 502});
+  EXPECT_EQ(Paint(), 1);
+  EXPECT_EQ(Picture(), Square(kViolet));
 }
 
 }  // namespace
