@@ -72,7 +72,8 @@ void HandleWindowEvent(const SDL_WindowEvent& event) {
   if (event.type == SDL_EVENT_WINDOW_FOCUS_GAINED) {
     AttachClip();
     SetLocks(SDL_GetModState());
-    return ActivateApp(hwnd, true);
+    ActivateApp(hwnd, true);
+    return FindPointer(hwnd);
   }
 
   const std::lock_guard lock(g_mu);

@@ -162,8 +162,10 @@ Point g_step;              // of the last motion
 void MovePointer(uint32_t hwnd, Point to) {
   const SDL_WindowID window = FieldOf(hwnd, &Window::sdl_id);
   if (!window || to == g_mouse - WindowOrigin(hwnd)) return;
+  const Point real = g_real;
   const bool inside = g_pointer_inside;
   HandleSdlEvent(InWindow(MotionEvent(kTestPointer, Floats(to), {}), window));
+  g_real = real;
   g_pointer_inside = inside;
 }
 
@@ -228,6 +230,12 @@ void PointerLeft(uint32_t hwnd) {
   if (GameHoldsButton(SDL_BUTTON_LEFT)) return;  // a drag goes on, be it the player's or the port's
   if (SDL_GetKeyboardFocus() != SdlWindowFor(hwnd)) return StopScrolling(hwnd);
   MovePointer(hwnd, OverTheEdge(g_mouse - WindowOrigin(hwnd), g_step, PictureSize(hwnd)));
+}
+
+void FindPointer(uint32_t hwnd) {
+  if (!g_pointer_inside) return;
+  LetScroll();
+  MovePointer(hwnd, ClampedInto(g_real, RectAt({}, PictureSize(hwnd))));
 }
 
 void StopScrolling(uint32_t hwnd) {

@@ -25,6 +25,7 @@ std::optional<SDL_MouseWheelEvent> InWholeSteps(SDL_MouseWheelEvent event);
 void TranslateWheel(uint32_t hwnd, const SDL_MouseWheelEvent& event);
 void ForgetClick();               // the next one is the first to the game
 void PointerLeft(uint32_t hwnd);  // the host's window
+void FindPointer(uint32_t hwnd);  // where it has stayed while another window had the focus
 bool GameHoldsButton(uint8_t sdl_button);
 void ReleaseButtons(uint32_t hwnd);  // now, and not again when the player lets go
 

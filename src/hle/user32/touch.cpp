@@ -137,7 +137,9 @@ class Gestures {
       tap_.reset();
     }
     mode_ = Mode::Idle;
-    if (!right_held_) StopScrolling(HwndForSdl(puppet_.window));
+    if (right_held_) return;
+    g_pointer_inside = false;
+    StopScrolling(HwndForSdl(puppet_.window));
   }
 
   void ReleaseButton() {

@@ -307,6 +307,20 @@ TEST_F(Pushing, ScrollsNothingOnceAnotherWindowHasTheFocus) {
   }
 }
 
+TEST_F(Pushing, AClickLandsUnderThePointerAfterAnotherWindowHasComeAndGone) {
+  const Point resting{5, 90};
+  const std::string there =
+      FormatText("mousemove %d %d", picture.left + resting.x, picture.top + resting.y);
+  test::RunCommand("xdotool " + there);
+  ASSERT_TRUE(StaysAt(resting));
+  SDL_Window* const other = SDL_CreateWindow("Another program", 100, 100, 0);
+  SDL_SetWindowPosition(other, 10, 30);
+  ASSERT_TRUE(StaysAt({kScrollMargin, resting.y}));
+  SDL_DestroyWindow(other);
+  ASSERT_TRUE(PlayUntil([&] { return User("GetActiveWindow") == hwnd; }));
+  EXPECT_EQ(Do("click 1", kWmLButtonDown).lparam, Halves(resting.x, resting.y));
+}
+
 // The press has closed a panel of ours.
 TEST_F(Player, TheRestOfAKeyPressThatWasTakenIsNotTheGames) {
   static int repeats = 0;
