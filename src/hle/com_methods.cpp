@@ -16,6 +16,7 @@ Interface::Interface(const char* dll, const char* name, std::span<const Method> 
     : dll_(dll), name_(name) {
   for (const Method& method : methods) {
     methods_.push_back(method.name);
+    if (!method.fn) continue;
     Registrar(dll, (std::string(name) + "::" + method.name).c_str(), method.nargs, method.fn);
   }
 }

@@ -28,8 +28,8 @@ uint64_t NotSupported(Ctx& c) {
 
 struct Method {
   const char* name;
-  int32_t nargs;  // the object among them
-  Fn fn;
+  int32_t nargs = 0;  // the object among them
+  Fn fn = nullptr;    // without one, a call ends the program
 };
 
 // An interface as a table of its methods, in the order of their slots, which it registers:

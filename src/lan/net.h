@@ -127,6 +127,8 @@ void net_send(uint32_t from, uint32_t to, ByteView data);
 
 inline constexpr size_t kMaxPlayers = 64;
 net_player* net_player_by_id(uint32_t id);
+// The same, to keep: it stays as it was once the player is gone.
+std::shared_ptr<net_player> net_player_record(uint32_t id);
 net_player* net_player_at(size_t slot);
 std::vector<net_player*> net_players();  // in the order of their slots
 uint32_t net_player_count();

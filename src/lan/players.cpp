@@ -50,7 +50,9 @@ Connection* OwnerOf(const net_player& player) {
 
 net_player* AddPlayer(net_player player) {
   for (auto& slot : g_net.players) {
-    if (!slot) return &slot.emplace(std::move(player));
+    if (slot) continue;
+    slot = std::make_shared<net_player>(std::move(player));
+    return slot.get();
   }
   return nullptr;
 }
@@ -127,14 +129,18 @@ void net_send(uint32_t from, uint32_t to, ByteView data) {
 }
 
 net_player* net_player_by_id(uint32_t id) {
-  for (auto& slot : g_net.players) {
-    if (slot && slot->id == id) return &*slot;
+  return net_player_record(id).get();
+}
+
+std::shared_ptr<net_player> net_player_record(uint32_t id) {
+  for (const auto& slot : g_net.players) {
+    if (slot && slot->id == id) return slot;
   }
   return nullptr;
 }
 
 net_player* net_player_at(size_t slot) {
-  return slot < kMaxPlayers && g_net.players[slot] ? &*g_net.players[slot] : nullptr;
+  return slot < kMaxPlayers ? g_net.players[slot].get() : nullptr;
 }
 
 std::vector<net_player*> net_players() {

@@ -21,7 +21,7 @@ struct State {
   bool open = false;
   bool host = false;
   net_session session;
-  std::array<std::optional<net_player>, kMaxPlayers> players;
+  std::array<std::shared_ptr<net_player>, kMaxPlayers> players;
   Connections conns;
 
   // The host's.

@@ -226,7 +226,10 @@ constexpr Method kMethods[] = {
 
 }  // namespace
 
-constinit Interface g_address_interface{"IDirectPlay8Address", kMethods};
+const Interface& AddressInterface() {
+  static const Interface interface("dpnet.dll", "IDirectPlay8Address", kMethods);
+  return interface;
+}
 
 uint32_t CreateAddress(uint32_t, uint32_t* out) {
   const Turn turn;
@@ -235,7 +238,7 @@ uint32_t CreateAddress(uint32_t, uint32_t* out) {
 }
 
 uint32_t addr_new(const Address& contents) {
-  const uint32_t object = g_address_interface.NewObject();
+  const uint32_t object = NewObject(AddressInterface());
   if (object != 0) g_addrs[object] = {1, contents};
   return object;
 }

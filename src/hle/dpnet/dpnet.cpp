@@ -15,12 +15,6 @@ namespace recomp::hle {
 namespace dpnet {
 namespace {
 
-constexpr char kLibrary[] = "dpnet.dll";
-
-std::string ImportName(const Interface& interface, const Method& method) {
-  return std::string(interface.name) + "::" + method.name;
-}
-
 // The game looks its own name up to show the address under which others reach it.
 uint64_t GetLocalHostByName(Ctx& c) {
   const gaddr name = Arg(c, 0);
@@ -30,24 +24,9 @@ uint64_t GetLocalHostByName(Ctx& c) {
 
 }  // namespace
 
-void Interface::Register() const {
-  for (const Method& method : methods) {
-    if (method.fn) Registrar(kLibrary, ImportName(*this, method).c_str(), method.nargs, method.fn);
-  }
-}
-
-uint32_t Interface::NewObject() {
-  constexpr uint32_t kWord = sizeof(uint32_t);
-  if (vtable == 0) {
-    vtable = static_cast<uint32_t>(HeapAllocProcess(kWord * methods.size(), false));
-    if (vtable == 0) return 0;
-    for (size_t slot = 0; slot < methods.size(); ++slot) {
-      const gaddr thunk = ThunkFor(kLibrary, ImportName(*this, methods[slot]));
-      Wr32(vtable + kWord * slot, static_cast<uint32_t>(thunk));
-    }
-  }
-  const auto object = static_cast<uint32_t>(HeapAllocProcess(2 * kWord, true));
-  if (object != 0) Wr32(object, vtable);
+uint32_t NewObject(const Interface& interface) {
+  const auto object = static_cast<uint32_t>(HeapAllocProcess(2 * sizeof(uint32_t), true));
+  if (object != 0) Wr32(object, interface.Vtable());
   return object;
 }
 
@@ -59,8 +38,8 @@ void EnableDirectPlay() {
   com::RegisterCoClass(kAddressClass, CreateAddress);
   static bool registered = false;
   if (std::exchange(registered, true)) return;
-  g_peer_interface.Register();
-  g_address_interface.Register();
+  PeerInterface();
+  AddressInterface();
   Registrar("wsock32.dll", "#52", 1, GetLocalHostByName, false, kPortPriority);
 }
 

@@ -33,7 +33,7 @@ void ev_player_new(const net_player& player, bool existing) {
 
 void ev_player_gone(const net_player& player) {
   if (player.local) post({.type = kTerminateSession, .result = kHostEndedSession});
-  PostDestroyPlayer(player, player.local ? kReasonRemovedByHost : kReasonConnectionLost);
+  PostDestroyPlayer(player.id, player.local ? kReasonRemovedByHost : kReasonConnectionLost);
 }
 
 void ev_player_data(const net_player& player) {
@@ -62,56 +62,30 @@ bool EndsOperation(MessageType type) {
   return type == kAsyncComplete || type == kConnectComplete || type == kSendComplete;
 }
 
-void StoreContext(uint32_t id, uint32_t context) {
-  if (net_player* const player = lan::net_player_by_id(id)) player->context = context;
-  Peer().answers[id] = context;
-}
-
-void TurnDown(uint32_t id, uint32_t result) {
-  WarnF("[dpnet] the game turned down player %#x (0x%08x)\n", id, result);
-  lan::net_destroy_player(id);
-  Peer().answers[id] = std::nullopt;
-}
-
-// What the game has attached to the message's player. Nothing when it has turned that down.
-std::optional<uint32_t> ContextFor(const dmsg& message) {
-  const auto& answers = Peer().answers;
-  const auto found = answers.find(message.subject);
-  return found == answers.end() ? std::optional(message.context) : found->second;
-}
-
-// A player may be gone before the game has heard of it. Its messages then carry the context, or the
-// game would be told to destroy a player whose record it does not get back. False when the game has
-// turned the player down, and is to hear no more of it.
-bool TakeAnswer(dmsg& message) {
-  const MessageType type = message.type;
-  if (type != kCreatePlayer && type != kDestroyPlayer && type != kPeerInfo && type != kReceive) {
-    return true;
-  }
-  const std::optional<uint32_t> context = ContextFor(message);
-  message.context = context.value_or(0);
-  if (type == kDestroyPlayer) Peer().answers.erase(message.subject);  // another may get the same id
-  return context.has_value();
-}
-
-// The message that will tell of that player's end.
-const dmsg* EndOf(uint32_t id) {
-  const auto& queue = Peer().queue;
-  const auto end = std::ranges::find_if(queue, [id](const dmsg& message) {
-    return message.type == kDestroyPlayer && message.subject == id;
+template <class Condition>
+void TakeBack(size_t from, Condition condition) {
+  PeerState& peer = Peer();
+  const auto first = peer.queue.begin() + static_cast<ptrdiff_t>(from);
+  const auto kept = std::remove_if(first, peer.queue.end(), [&](const dmsg& message) {
+    const bool taken = condition(message);
+    if (taken) peer.queue_bytes -= message.size;
+    return taken;
   });
-  return end == queue.end() ? nullptr : &*end;
+  peer.queue.erase(kept, peer.queue.end());
 }
 
-size_t SizeInQueue(const dmsg& message) {
-  return sizeof message + message.data.size() + message.player.data.size();
+// The game hears no more of the player.
+void TurnDown(const dmsg& message, uint32_t result) {
+  WarnF("[dpnet] the game turned down player %#x (0x%08x)\n", message.subject, result);
+  lan::net_destroy_player(message.subject);
+  TakeBack(0, [&](const dmsg& later) { return later.player == message.player; });
 }
 
 dmsg TakeFirst() {
   PeerState& peer = Peer();
   dmsg message = std::move(peer.queue.front());
   peer.queue.pop_front();
-  peer.queue_bytes -= SizeInQueue(message);
+  peer.queue_bytes -= message.size;
   return message;
 }
 
@@ -123,6 +97,7 @@ struct Delivery {
 
   uint32_t attachment() const { return block + kAttachmentOffset; }
   uint32_t data_size() const { return static_cast<uint32_t>(message.data.size()); }
+  uint32_t player_context() const { return message.player ? message.player->context : 0; }
 
   // Gives the handler's result.
   template <class... Fields>
@@ -180,16 +155,20 @@ void DeliverHostAnswer(const Delivery& delivery) {
 }
 
 void DeliverIndicateConnect(const Delivery& delivery) {
-  const uint32_t id = delivery.message.subject;
-  const LentAddresses addresses(TcpIpAddress(lan::net_player_ip(id), 0));
-  PutBytes(delivery.attachment(), delivery.message.data);
+  const dmsg& message = delivery.message;
+  const LentAddresses addresses(TcpIpAddress(lan::net_player_ip(message.subject), 0));
+  PutBytes(delivery.attachment(), message.data);
   const uint32_t result =
       delivery.Call(IndicateConnectMessage{.data = delivery.data_size() ? delivery.attachment() : 0,
                                            .data_size = delivery.data_size(),
                                            .address = addresses.remote,
                                            .device = addresses.device});
   const auto answer = delivery.Read<IndicateConnectMessage>();
-  result == kS_OK ? StoreContext(id, answer.context) : TurnDown(id, result);
+  if (result == kS_OK) {
+    message.player->context = answer.context;
+  } else {
+    TurnDown(message, result);
+  }
   if (g_trace) WarnF("[dpnet] connect reply: %#x, %u bytes\n", answer.reply, answer.reply_size);
 }
 
@@ -203,7 +182,8 @@ void DeliverReceive(const Delivery& delivery) {
   const ScopeExit free_data([&] {
     if (result != kPending) HeapFreeProcess(data);  // else the game does it, with ReturnBuffer
   });
-  result = delivery.Call(ReceiveMessage{message.subject, message.context, data, size, data});
+  result =
+      delivery.Call(ReceiveMessage{message.subject, delivery.player_context(), data, size, data});
 }
 
 void deliver_one(Ctx& ctx, const dmsg& message) {
@@ -229,14 +209,14 @@ void deliver_one(Ctx& ctx, const dmsg& message) {
       delivery.Call(SendCompleteMessage{subject, message.context, message.result});
       break;
     case kCreatePlayer:
-      delivery.Call(PlayerMessage{subject, message.context});
-      StoreContext(subject, delivery.Read<PlayerMessage>().context);
+      delivery.Call(PlayerMessage{subject, delivery.player_context()});
+      message.player->context = delivery.Read<PlayerMessage>().context;
       break;
     case kDestroyPlayer:
-      delivery.Call(DestroyPlayerMessage{subject, message.context, message.result});
+      delivery.Call(DestroyPlayerMessage{subject, delivery.player_context(), message.result});
       break;
     case kPeerInfo:
-      delivery.Call(PlayerMessage{subject, message.context});
+      delivery.Call(PlayerMessage{subject, delivery.player_context()});
       break;
     case kTerminateSession:
       delivery.Call(TerminateMessage{message.result});
@@ -264,27 +244,22 @@ void AwaitOtherDelivery() {
 }  // namespace
 
 void post(dmsg message) {
-  PeerState& peer = Peer();
-  if (message.type == kPeerInfo || message.type == kReceive) {
-    // The player may be gone when the game hears this.
-    const net_player* const player = lan::net_player_by_id(message.subject);
-    message.context = player ? player->context : 0;
-  }
-  peer.queue.push_back(std::move(message));
-  peer.queue_bytes += SizeInQueue(peer.queue.back());
+  const bool of_operation = EndsOperation(message.type) || message.type == kHostAnswer;
+  if (!of_operation) message.player = lan::net_player_record(message.subject);
+  message.size = sizeof message + message.data.size();
+  // The last message keeps the record.
+  if (message.type == kDestroyPlayer) message.size += message.player->data.size();
+  Peer().queue_bytes += message.size;
+  Peer().queue.push_back(std::move(message));
 }
 
-void PostDestroyPlayer(const net_player& player, DestroyReason reason) {
+void PostDestroyPlayer(uint32_t id, DestroyReason reason) {
   if (Peer().ended) return;  // this one has gone with all the others
-  post({.type = kDestroyPlayer,
-        .subject = player.id,
-        .context = player.context,
-        .result = reason,
-        .player = player});
+  post({.type = kDestroyPlayer, .subject = id, .result = reason});
 }
 
 void PostDestroyAll(DestroyReason reason) {
-  for (const net_player* player : lan::net_players()) PostDestroyPlayer(*player, reason);
+  for (const net_player* player : lan::net_players()) PostDestroyPlayer(player->id, reason);
   Peer().ended = true;
 }
 
@@ -294,26 +269,16 @@ void PostSessionEnd(uint32_t result) {
 }
 
 void ForgetSession(size_t queue_length) {
-  PeerState& peer = Peer();
-  const auto first = peer.queue.begin() + static_cast<ptrdiff_t>(queue_length);
-  const auto rest = std::stable_partition(
-      first, peer.queue.end(), [](const dmsg& message) { return EndsOperation(message.type); });
-  for (auto message = rest; message != peer.queue.end(); ++message) {
-    peer.queue_bytes -= SizeInQueue(*message);
-  }
-  peer.queue.erase(rest, peer.queue.end());
+  TakeBack(queue_length, [](const dmsg& message) { return !EndsOperation(message.type); });
 }
 
-const net_player* KnownPlayer(uint32_t id) {
-  if (const net_player* const player = lan::net_player_by_id(id)) return player;
-  const dmsg* const end = EndOf(id);
-  return end ? &end->player : nullptr;
-}
-
-std::optional<uint32_t> PlayerContext(uint32_t id) {
-  if (const net_player* const player = lan::net_player_by_id(id)) return player->context;
-  const dmsg* const end = EndOf(id);
-  return end ? ContextFor(*end) : std::nullopt;
+std::shared_ptr<const net_player> KnownPlayer(uint32_t id) {
+  if (auto player = lan::net_player_record(id)) return player;
+  const auto& queue = Peer().queue;
+  const auto end = std::ranges::find_if(queue, [id](const dmsg& message) {
+    return message.type == kDestroyPlayer && message.subject == id;
+  });
+  return end == queue.end() ? nullptr : end->player;
 }
 
 void ListenToTransport() {
@@ -335,11 +300,9 @@ void deliver(Ctx& ctx) {
   });
   // All of this is tested each time: the handler may call Close, and another thread may go on here.
   while (delivers() && peer.handler != 0 && !peer.joining && !peer.queue.empty()) {
-    dmsg message = TakeFirst();
-    if (TakeAnswer(message)) deliver_one(ctx, message);
+    deliver_one(ctx, TakeFirst());
     ++peer.n_heard;
   }
-  if (peer.queue.empty()) peer.answers.clear();
 }
 
 std::string TraceBytes(ByteView data) {

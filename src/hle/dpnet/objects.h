@@ -2,29 +2,18 @@
 #pragma once
 
 #include <cstdint>
-#include <span>
+#include <string_view>
 
+#include "hle/com_methods.h"
 #include "hle/dpnet/address.h"
-#include "runtime/imports/hle.h"
 
 namespace recomp::hle::dpnet {
 
-struct Method {
-  const char* name;
-  int32_t nargs = 0;  // the object among them
-  Fn fn = nullptr;    // without one, a call ends the program
-};
-
-struct Interface {
-  const char* name;
-  std::span<const Method> methods;  // in the order of their slots
-  uint32_t vtable = 0;
-
-  void Register() const;
-  uint32_t NewObject();  // a guest block with the vtable and a free word; 0 without memory
-};
-extern Interface g_peer_interface;
-extern Interface g_address_interface;
+// Registered at the first call.
+const Interface& PeerInterface();
+const Interface& AddressInterface();
+// A guest block with the vtable and a free word; 0 without memory.
+uint32_t NewObject(const Interface& interface);
 
 uint32_t CreatePeer(uint32_t iid, uint32_t* out);
 uint32_t CreateAddress(uint32_t iid, uint32_t* out);

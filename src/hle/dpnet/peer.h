@@ -4,8 +4,7 @@
 
 #include <cstdint>
 #include <deque>
-#include <map>
-#include <optional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -20,11 +19,12 @@ namespace recomp::hle::dpnet {
 struct dmsg {
   MessageType type;
   uint32_t subject = 0;  // a player's id, or an operation's handle
-  uint32_t context = 0;
-  uint32_t result = 0;  // or why the player is destroyed
+  uint32_t context = 0;  // the operation's
+  uint32_t result = 0;   // or why the player is destroyed
   Bytes data;
-  lan::net_session session;  // of a host's answer
-  lan::net_player player;    // that is destroyed
+  lan::net_session session;                 // of a host's answer
+  std::shared_ptr<lan::net_player> player;  // with what the game has attached to it
+  size_t size = 0;                          // in the queue
 };
 
 // A search for sessions. Each round reports them all again.
@@ -49,9 +49,6 @@ struct PeerState {
   size_t queue_limit = 0;          // beyond it the transport hears nobody
   const Ctx* deliverer = nullptr;  // the thread on which the handler hears them now
   uint32_t n_heard = 0;
-  // What the game has attached to the players in the messages that still wait; nothing for one that
-  // it has turned down.
-  std::map<uint32_t, std::optional<uint32_t>> answers;
 
   // While a thread enters a session, the game hears nothing: it may have to be forgotten again.
   bool joining = false;
@@ -77,14 +74,13 @@ void Rest();
 
 // messages.cpp
 void post(dmsg message);
-void PostDestroyPlayer(const lan::net_player& player, DestroyReason reason);
+void PostDestroyPlayer(uint32_t id, DestroyReason reason);
 void PostDestroyAll(DestroyReason reason);  // once for each session
 void PostSessionEnd(uint32_t result);
 // Takes back what a session has had to tell since the queue was that long.
 void ForgetSession(size_t queue_length);
-// A player, and what the game has attached to it, until the game has heard that the player is gone.
-const lan::net_player* KnownPlayer(uint32_t id);
-std::optional<uint32_t> PlayerContext(uint32_t id);
+// Until the game has heard that the player is gone.
+std::shared_ptr<const lan::net_player> KnownPlayer(uint32_t id);
 void ListenToTransport();
 // Calls the game's handler for each message, on the calling thread. Inside that handler, and
 // without one, they wait. Those that another thread is delivering have been heard afterwards, too.

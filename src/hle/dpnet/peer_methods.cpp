@@ -150,7 +150,6 @@ uint64_t p_Close(Ctx& c) {
   peer.handler = 0;
   peer.queue.clear();
   peer.queue_bytes = 0;
-  peer.answers.clear();
   LeaveSession();
   return kS_OK;
 }
@@ -246,7 +245,7 @@ uint64_t p_SetPeerInfo(Ctx& c) {
 }
 
 uint64_t p_GetPeerInfo(Ctx& c) {
-  const lan::net_player* const player = KnownPlayer(Arg32(c, 1));
+  const auto player = KnownPlayer(Arg32(c, 1));
   const uint32_t buffer = Arg32(c, 2);
   const gaddr size = Arg(c, 3);
   if (!player) return kNoSuchPlayer;
@@ -267,10 +266,10 @@ uint64_t p_GetPeerInfo(Ctx& c) {
 }
 
 uint64_t p_GetPlayerContext(Ctx& c) {
-  const std::optional<uint32_t> context = PlayerContext(Arg32(c, 1));
+  const auto player = KnownPlayer(Arg32(c, 1));
   const gaddr context_out = Arg(c, 2);
-  if (!context) return kNoSuchPlayer;
-  Wr32(context_out, *context);
+  if (!player) return kNoSuchPlayer;
+  Wr32(context_out, player->context);
   return kS_OK;
 }
 
@@ -290,9 +289,8 @@ uint64_t p_GetLocalHostAddresses(Ctx& c) {
 
 uint64_t p_DestroyPeer(Ctx& c) {
   const uint32_t id = Arg32(c, 1);
-  const lan::net_player* const player = lan::net_player_by_id(id);
-  if (!lan::net_is_host() || !player) return kNoSuchPlayer;
-  PostDestroyPlayer(*player, kReasonRemovedByHost);
+  if (!lan::net_is_host() || !lan::net_player_by_id(id)) return kNoSuchPlayer;
+  PostDestroyPlayer(id, kReasonRemovedByHost);
   lan::net_destroy_player(id);
   return kS_OK;
 }
@@ -384,13 +382,16 @@ void TakeTestPort() {
 
 }  // namespace
 
-constinit Interface g_peer_interface{"IDirectPlay8Peer", kMethods};
+const Interface& PeerInterface() {
+  static const Interface interface("dpnet.dll", "IDirectPlay8Peer", kMethods);
+  return interface;
+}
 
 uint32_t CreatePeer(uint32_t, uint32_t* out) {
   const Turn turn;
   PeerState& peer = Peer();
   TakeTestPort();
-  if (peer.obj == 0) peer.obj = g_peer_interface.NewObject();
+  if (peer.obj == 0) peer.obj = NewObject(PeerInterface());
   if (peer.obj == 0) return kE_FAIL;
   ++peer.refs;
   *out = peer.obj;

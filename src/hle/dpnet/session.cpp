@@ -23,7 +23,7 @@ bool CreateOwnPlayer(ByteView connect_data, uint32_t flags, uint32_t context) {
   PeerState& peer = Peer();
   const Bytes data = local_data({peer.info, connect_data});
   peer.local = lan::net_create_player(peer.name, peer.name, data, flags, context);
-  if (peer.local != 0) post({MessageType::kCreatePlayer, peer.local, context});
+  if (peer.local != 0) post({MessageType::kCreatePlayer, peer.local});
   return peer.local != 0;
 }
 
