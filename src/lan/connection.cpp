@@ -142,10 +142,8 @@ size_t Connection::Finish() {
   flush_output();
   // With anything left unread at the end, the system would drop what it has been given.
   Bytes unread(kPieceSize);
-  platform::Transfer received = socket_.Receive(unread);
-  for (int i = 1; i < kMostUnread && received.size > 0; ++i) received = socket_.Receive(unread);
-  const bool broken = Failed(received.error) && received.error != SocketError::kWsaEWouldBlock;
-  return broken || mute_ || failed() ? 0 : out_size_ + socket_.Unconfirmed();
+  for (int i = 0; i < kMostUnread && socket_.Receive(unread).size > 0; ++i) continue;
+  return mute_ || failed() ? 0 : out_size_ + socket_.Unconfirmed();
 }
 
 bool Connection::Receive() {

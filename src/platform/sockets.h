@@ -125,7 +125,7 @@ class Socket {
   SocketError BytesReadable(uint32_t& count) const;
   // Ends the waits of other threads in Receive, for good.
   void WakeReceivers();
-  // What the other end of a stream has been sent and has not confirmed.
+  // What the other end of a stream has been sent and may still confirm.
   size_t Unconfirmed() const;
   // What it still has room for beside that.
   size_t PeerRoom() const;

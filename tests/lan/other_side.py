@@ -233,6 +233,10 @@ def player_with_nothing_to_say():
     join(b"Idle")[0].expect_end()
 
 
+def player_who_leaves_first():
+    join(b"Hasty")[0].close()
+
+
 def late_listener():
     link, own_id = join(b"Listener")
     link.send(data(own_id, 256, b"end it"))

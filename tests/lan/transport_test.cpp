@@ -109,6 +109,12 @@ class Transport : public testing::Test {
     return test::WaitUntil([&] { return net_poll(), std::ranges::count(g_heard, event) > 0; });
   }
 
+  static void CloseWithoutAWait() {
+    net_set_events({.wait = [](const std::function<void()>&) { FAIL() << "a wait for nothing"; }});
+    net_close();
+    net_set_events(kListener);
+  }
+
   test::PrivateLan lan_;
 };
 
@@ -264,8 +270,15 @@ TEST_F(Transport, CloseWaitsForNobodyWhoReadsNothingOrHasHeardAll) {
   const OtherSide idle("player_with_nothing_to_say");
   ASSERT_TRUE(PollUntil("new 257 Idle"));
   net_sleep(200);
-  net_set_events({.wait = [](const std::function<void()>&) { FAIL() << "a wait for nothing"; }});
-  net_close();
+  CloseWithoutAWait();
+
+  Host();
+  const OtherSide leaver("player_who_leaves_first");
+  ASSERT_TRUE(PollUntil("new 257 Hasty"));
+  net_sleep(200);
+  net_send(256, 257, Data("are you there?"));
+  net_sleep(200);
+  CloseWithoutAWait();
 }
 
 TEST_F(Transport, ConnectionWithoutAPlayerMakesRoomForANewcomer) {

@@ -278,8 +278,9 @@ void Socket::WakeReceivers() {
 
 size_t Socket::Unconfirmed() const {
   int size = 0;
-  ::ioctl(fd_, TIOCOUTQ, &size);
-  return static_cast<size_t>(size);
+  ::ioctl(fd_, TIOCOUTQ, &size);  // tells the last size for ever once the connection is broken
+  pollfd broken{.fd = fd_};
+  return ::poll(&broken, 1, 0) == 0 ? static_cast<size_t>(size) : 0;
 }
 
 size_t Socket::PeerRoom() const {

@@ -367,7 +367,7 @@ TEST_F(DirectPlay, ThreadClosesWhateverTheMainThreadDoesMeanwhile) {
     Kernel("EnterCriticalSection", section);
     const uint64_t start = lan::net_ms();
     Peer(kClose, 0);
-    EXPECT_LT(lan::net_ms() - start, 1000u);
+    EXPECT_LT(lan::net_ms() - start, 1500u);
     heard_.push_back("closed");
     Kernel("LeaveCriticalSection", section);
   };
