@@ -184,12 +184,24 @@ void ShowHostCursor() {
   SDL_ShowCursor();
 }
 
+std::atomic<int32_t> g_open_boxes = 0;
+
+// Beside a cursor that the game draws itself, the system's would be a second pointer. But behind a
+// message box the game draws nothing.
+void ShowOrHideHostCursor() {
+  const bool wanted = g_open_boxes > 0 || (g_cursor_count >= 0 && !Game().own_cursor);
+  wanted ? ShowHostCursor() : HideHostCursor();
+}
+
 }  // namespace
 
-// Beside a cursor that the game draws itself, the system's would be a second pointer.
 void UpdateSystemCursor() {
-  if (!g_sdl_up || Background()) return;
-  CallOnMainThread(g_cursor_count < 0 || Game().own_cursor ? HideHostCursor : ShowHostCursor);
+  if (g_sdl_up && !Background()) CallOnMainThread(ShowOrHideHostCursor);
+}
+
+void NoteMessageBox(bool open) {
+  g_open_boxes += open ? 1 : -1;
+  if (g_sdl_up) ShowOrHideHostCursor();
 }
 
 void AttachClip() {

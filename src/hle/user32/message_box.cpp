@@ -6,11 +6,14 @@
 #include <cstdio>
 #include <vector>
 
+#include "base/scope_exit.h"
 #include "hle/answer.h"
 #include "hle/ddraw/present.h"
 #include "hle/kernel32/text.h"
 #include "hle/user32/host.h"
 #include "hle/user32/main_thread.h"
+#include "hle/user32/pointer.h"
+#include "hle/user32/window.h"
 #include "runtime/imports/hle.h"
 #include "runtime/process/log.h"
 
@@ -52,6 +55,12 @@ int AnswerOfClosing(const std::vector<Button>& buttons) {
   return (cancel != buttons.end() ? *cancel : buttons.back()).buttonID;
 }
 
+// A click beside a box without an owner would put it behind a full screen, where nobody finds it.
+SDL_Window* OwnerOf(uint32_t named) {
+  SDL_Window* const owner = SdlWindowFor(named);
+  return owner ? owner : SdlWindowFor(NewestHostedWindow());
+}
+
 // Gives the id of the chosen button.
 int ShowMessageBox(uint32_t owner, const std::string& text, const std::string& caption,
                    BoxType type) {
@@ -73,12 +82,14 @@ int ShowMessageBox(uint32_t owner, const std::string& text, const std::string& c
   int answer = usual.buttonID;
   CallOnMainThreadAndWait([&] {
     const SDL_MessageBoxData box{.flags = IconOf(type) | SDL_MESSAGEBOX_BUTTONS_LEFT_TO_RIGHT,
-                                 .window = SdlWindowFor(owner),
+                                 .window = OwnerOf(owner),
                                  .title = title.c_str(),
                                  .message = message.c_str(),
                                  .numbuttons = static_cast<int>(buttons.size()),
                                  .buttons = buttons.data()};
     PresentAtOnce();
+    NoteMessageBox(true);
+    const ScopeExit closed([] { NoteMessageBox(false); });
     int chosen = -1;
     if (!g_show(&box, &chosen)) {
       return WarnF("MessageBox: cannot show a dialog (%s); answering \"%s\"\n", SDL_GetError(),

@@ -40,6 +40,8 @@ std::optional<gfx::PointF> PointerInWindow(uint32_t hwnd);
 
 // cursor.cpp. Shows or hides it as the guest has asked, which may have been before SDL was up.
 void UpdateSystemCursor();
+// On a thread that may call SDL. The cursor is shown while there is a box.
+void NoteMessageBox(bool open);
 
 // A clip waits for a window that holds it, and belongs to that one from then on.
 void AttachClip();

@@ -1,11 +1,8 @@
 #include "port/install/message_box.h"
 
-#include <SDL3/SDL_mouse.h>
-
 #include <span>
 #include <string_view>
 
-#include "base/scope_exit.h"
 #include "port/install/window.h"
 
 namespace qv::install {
@@ -34,12 +31,6 @@ bool ShowMessageBox(const SDL_MessageBoxData* box, int* chosen) {
   Window window(box->window);
   if (!window.error().empty() || !OnWayland()) return false;
 
-  // The game may have hidden the pointer.
-  const bool pointer_shown = SDL_CursorVisible();
-  SDL_ShowCursor();
-  const recomp::ScopeExit hide_again([&] {
-    if (!pointer_shown) SDL_HideCursor();
-  });
   const Page page = PageOf(*box);
   *chosen = -1;
   while (*chosen < 0 && !window.closed()) {

@@ -23,7 +23,7 @@ constexpr uint64_t kTidyingMs = 1000;
 
 }  // namespace
 
-Window::Window(SDL_Window* parent) {
+Window::Window(SDL_Window* parent) : parent_(parent) {
   video_ = SDL_InitSubSystem(SDL_INIT_VIDEO);
   const bool display = video_ && recomp::HasDisplay();
   if (display) {
@@ -31,7 +31,6 @@ Window::Window(SDL_Window* parent) {
     window_ = SDL_CreateWindow("Kestrune", 1, 1, SDL_WINDOW_HIDDEN | SDL_WINDOW_HIGH_PIXEL_DENSITY);
   }
   if (window_) {
-    if (parent) SDL_SetWindowParent(window_, parent);
     SDL_AddEventWatch(Note, this);
     return;
   }
@@ -86,6 +85,8 @@ void Window::Draw() {
     SDL_ShowWindow(window_);
   }
   Present();
+  // Not before: under Wayland SDL would wait until the parent has drawn something.
+  if (w == 0 && parent_) SDL_SetWindowParent(window_, parent_);
 }
 
 void Window::Present() {
@@ -131,6 +132,9 @@ std::optional<size_t> Window::HandleKey(SDL_Keycode key) {
 
 std::optional<size_t> Window::Handle(const SDL_Event& event) {
   switch (event.type) {
+    case SDL_EVENT_WINDOW_DESTROYED:  // with its parent
+      window_ = nullptr;
+      [[fallthrough]];
     case SDL_EVENT_QUIT:
     case SDL_EVENT_WINDOW_CLOSE_REQUESTED:
       closed_ = true;

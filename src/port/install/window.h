@@ -52,6 +52,7 @@ class Window {
   void FollowPointer();
   void Focus(size_t button);
 
+  SDL_Window* const parent_;
   bool video_ = false;
   SDL_Window* window_ = nullptr;
   std::string error_;

@@ -469,6 +469,17 @@ TEST_F(Typist, HasTheLocksAsTheKeyboardHasThem) {
   EXPECT_FALSE(locked(kVkNumLock) || locked(kVkCapital));
 }
 
+// Else a click beside it would put it behind the game.
+TEST_F(Player, AMessageBoxWithoutAnOwnerStaysInFrontOfTheGame) {
+  static SDL_Window* in_front_of = nullptr;
+  SetMessageBoxHook([](const SDL_MessageBoxData* box, int*) {
+    in_front_of = box->window;
+    return true;
+  });
+  User("MessageBoxA", 0, "Save first?", "Question", 0x23);
+  EXPECT_EQ(in_front_of, SdlWindowFor(hwnd));
+}
+
 TEST_F(Player, AMessageBoxTakesEscapeForCancel) {
   const test::Child player("sh -c 'while xdotool key Escape; do sleep 0.1; done'");
   EXPECT_EQ(User("MessageBoxA", hwnd, "Save first?", "Question", 0x23), 2u);

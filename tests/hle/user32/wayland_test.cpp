@@ -106,6 +106,14 @@ TEST_F(Xwayland, ThePointerStaysFreeInAFullScreen) {
   device->PresentFront();
   ASSERT_TRUE(WaitUntil([&] { return desktop.screen.Rgb(kScreen.w - 1, kScreen.h - 1) == kGrey; }));
   EXPECT_FALSE(SystemPointerIsSeen(kPlaces[2])) << "the game draws its own";
+  std::atomic<bool> seen = false, answered = false;
+  const std::jthread player([&] {
+    seen = WaitUntil([&] { return SystemPointerIsSeen(kPlaces[2]); });
+    while (!answered) test::RunCommand(desktop.PlayerDoes("key Escape"));
+  });
+  User("MessageBoxA", hwnd, "Save first?", "Question", 0x23);
+  answered = true;
+  EXPECT_TRUE(seen) << "behind a message box";
 }
 
 }  // namespace

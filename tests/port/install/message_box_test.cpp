@@ -33,8 +33,7 @@ class MessageBoxes : public testing::Test {
     SDL_UpdateWindowSurface(game);
   }
 
-  // What the player does once the box is seen, again and again.
-  int Answer(const std::string& xdotool) {
+  int Ask() const {
     const SDL_MessageBoxButtonData buttons[] = {
         {SDL_MESSAGEBOX_BUTTON_ESCAPEKEY_DEFAULT, 2, "Cancel"},
         {SDL_MESSAGEBOX_BUTTON_RETURNKEY_DEFAULT, 10, "Retry"},
@@ -44,6 +43,13 @@ class MessageBoxes : public testing::Test {
                                  .message = "Make room.",
                                  .numbuttons = 3,
                                  .buttons = buttons};
+    int chosen = 0;
+    EXPECT_TRUE(ShowMessageBox(&box, &chosen)) << SDL_GetError();
+    return chosen;
+  }
+
+  // What the player does once the box is seen, again and again.
+  int Answer(const std::string& xdotool) {
     const std::jthread player([&](const std::stop_token& answered) {
       while (!answered.stop_requested()) {
         const auto lit = desktop.screen.Find(random_map::kMarked);
@@ -53,8 +59,7 @@ class MessageBoxes : public testing::Test {
         RunCommand(desktop.PlayerDoes(to_lit + " " + xdotool));
       }
     });
-    int chosen = 0;
-    EXPECT_TRUE(ShowMessageBox(&box, &chosen)) << SDL_GetError();
+    const int chosen = Ask();
     for (SDL_Event press; SDL_PeepEvents(&press, 1, SDL_GETEVENT, SDL_EVENT_MOUSE_BUTTON_DOWN,
                                          SDL_EVENT_MOUSE_BUTTON_DOWN) > 0;) {
       EXPECT_EQ(SDL_GetWindowFromEvent(&press), game) << "the game would take it for its own";
@@ -74,6 +79,19 @@ TEST_F(MessageBoxes, AreSeenAndAnsweredOverAFullScreenOnWayland) {
   EXPECT_EQ(Answer("key Right key Return"), 11);
   const auto while_main_thread_waits = [&] { return Answer("key Escape"); };
   EXPECT_EQ(std::async(std::launch::async, while_main_thread_waits).get(), 2);
+}
+
+TEST_F(MessageBoxes, AreSeenBeforeTheGameHasDrawn) {
+  game = SDL_CreateWindow("Game", 640, 480, 0);
+  EXPECT_EQ(Answer("key Escape"), 2);
+}
+
+TEST_F(MessageBoxes, EndWithTheWindowThatAsks) {
+  const std::jthread other([this] {
+    EXPECT_TRUE(WaitUntil([this] { return desktop.screen.Find(random_map::kMarked).has_value(); }));
+    SDL_DestroyWindow(game);
+  });
+  EXPECT_EQ(Ask(), -1);
 }
 
 }  // namespace
