@@ -17,7 +17,7 @@ bool EncodeScenario(const ScenarioRules& rules, std::span<const MapObject> objec
                     std::span<const Tile> tiles, std::span<const uint8_t> heights,
                     std::vector<uint8_t>& output);
 
-// Puts the file's head before the compressed payload, which takes longer than all else about a map.
+// Puts the file's head before the compressed payload. Compressing takes up to half of a map's time.
 bool PackScenario(std::span<const uint8_t> body, std::vector<uint8_t>& output);
 
 }  // namespace qv::random_map
