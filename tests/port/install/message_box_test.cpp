@@ -89,7 +89,8 @@ TEST_F(MessageBoxes, AreSeenBeforeTheGameHasDrawn) {
 TEST_F(MessageBoxes, EndWithTheWindowThatAsks) {
   const std::jthread other([this] {
     EXPECT_TRUE(WaitUntil([this] { return desktop.screen.Find(random_map::kMarked).has_value(); }));
-    SDL_DestroyWindow(game);
+    const auto destroy = [](void* window) { SDL_DestroyWindow(static_cast<SDL_Window*>(window)); };
+    SDL_RunOnMainThread(destroy, game, true);
   });
   EXPECT_EQ(Ask(), -1);
 }

@@ -12,6 +12,7 @@ std::optional<size_t> Click(Window& window, const Page& page, recomp::gfx::Point
                             uint64_t looked_ns = 0) {
   for (const bool down : {true, false}) {
     SDL_Event event = recomp::hle::user32::ButtonEvent(SDL_BUTTON_LEFT, down, 1, at);
+    event.button.windowID = SDL_GetWindowID(SDL_GetWindows(nullptr)[0]);
     event.common.timestamp = SDL_GetTicksNS() + looked_ns;
     SDL_PushEvent(&event);
   }
