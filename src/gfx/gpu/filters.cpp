@@ -3,7 +3,6 @@
 // Only render passes write into the window, never a blit. When SDL 3.2.10 rebuilds the swap chain
 // while it acquires a texture, it gives the old one's size. A pass keeps inside the real texture
 // whatever its viewport is; a blit would write past the end.
-#include <SDL3/SDL_init.h>
 #include <SDL3/SDL_keyboard.h>
 #include <algorithm>
 #include <cmath>
@@ -78,9 +77,8 @@ void GpuDevice::ChangeFilter(PresentFilter filter) {
   if (const PresentFilterHook hook = GetPresentFilterHook()) hook(kFilterNames[filter]);
 }
 
-// Not while a command buffer is open: the hook may present. It is for the main thread.
+// Not while a command buffer is open: the hook may present.
 void GpuDevice::PollFilterKey() {
-  if (!SDL_IsMainThread()) return;
   const bool* keys = SDL_GetKeyboardState(nullptr);
   const bool down = keys && keys[SDL_SCANCODE_F10];
   const bool pressed = down && !filter_key_down_;

@@ -291,6 +291,7 @@ TEST_F(GpuPresenter, WindowModeAndFilterChangeWhileFramesAreShown) {
         SDL_SetWindowFullscreen(rig_.window, size % 4 == 0);
         break;
       case 3:
+        slow_.mailbox = size % 3;
         device().ResetSwapChain(size, 48, size % 2);
         break;
       case 4:

@@ -2,6 +2,7 @@
 #include <cmath>
 #include <numeric>
 #include <set>
+#include <thread>
 
 #include "gpu_fixture.h"
 
@@ -264,6 +265,10 @@ TEST_F(GpuScreen, RequestsAndTheKeyChangeTheFilter) {
   RequestNextPresentFilter();
   for (int i = 0; i < 3; ++i) device().PresentFront();
   EXPECT_EQ(heard, "bicubic-sharp fsr nearest ");
+
+  RequestNextPresentFilter();
+  std::jthread([&] { device().PresentFront(); }).join();
+  EXPECT_EQ(heard, "bicubic-sharp fsr nearest bilinear ") << "a game may draw on another thread";
 }
 
 }  // namespace
