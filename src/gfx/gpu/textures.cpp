@@ -29,8 +29,11 @@ Format StagedFormat(Format fmt) {
   return GpuFormat(fmt) == kArgbFormat ? Format::A8R8G8B8 : fmt;
 }
 
+// In whole words, as FillTexture writes them.
 size_t StagedSize(Format fmt, const Rect& r) {
-  return size_t{RowPitch(StagedFormat(fmt), r.width())} * RowCount(fmt, r.height());
+  constexpr size_t kWord = sizeof(uint32_t);
+  const size_t size = size_t{RowPitch(StagedFormat(fmt), r.width())} * RowCount(fmt, r.height());
+  return (size + kWord - 1) / kWord * kWord;
 }
 
 int Levels(int wanted, int w, int h) {
@@ -206,8 +209,8 @@ void GpuDevice::FillTexture(TextureId id, const Rect& r, uint32_t argb) {
   Rect c = Intersection(r, texture->Bounds());
   if (c.empty()) return;
   if (IsCompressed(texture->fmt)) c = InBlocks(c, texture->Bounds());
-  const size_t words = (StagedSize(texture->fmt, c) + sizeof argb - 1) / sizeof argb;
-  std::fill_n(QueueUpload({texture->get(), c}, words * sizeof argb), words, argb);
+  const size_t size = StagedSize(texture->fmt, c);
+  std::fill_n(QueueUpload({texture->get(), c}, size), size / sizeof argb, argb);
 }
 
 DepthId GpuDevice::CreateDepth(int w, int h, Format fmt) {
