@@ -371,10 +371,13 @@ TEST_F(Player, AMessageBoxOpensOverTheLastPicture) {
   std::jthread player([&] {
     seen = test::WaitUntil([&] { return display.Rgb(picture.left, picture.top) == kLast; },
                            std::chrono::seconds(10));
-    while (!answered) test::RunCommand("xdotool key Escape"), SDL_Delay(100);
+    // RunCommand's pipe would stay open in the box, which is a process forked from this one.
+    const test::Child keys("sh -c 'while xdotool key Escape; do sleep 0.1; done'");
+    answered.wait(false);
   });
   EXPECT_EQ(User("MessageBoxA", hwnd, "Save first?", "Question", 0x23), 2u);
   answered = true;
+  answered.notify_one();
   player.join();
   EXPECT_TRUE(seen);
 }
