@@ -1,4 +1,5 @@
 // Showing, moving and sizing windows, and their coordinates.
+#include <SDL3/SDL_events.h>
 #include <SDL3/SDL_video.h>
 
 #include <utility>
@@ -228,4 +229,5 @@ void recomp::ShowWindowNoActivate(uint32_t hwnd) {
 void recomp::HideHostWindows() {
   using namespace hle::user32;
   for (const uint32_t hwnd : HostedWindows()) CallWithHostWindow(hwnd, SDL_HideWindow);
+  CallOnMainThread(SDL_PumpEvents);  // a Wayland desktop would not hear of it before
 }

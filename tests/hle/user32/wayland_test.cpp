@@ -1,8 +1,10 @@
 // On Weston, which ends a program for requests that other desktops forgive.
 #include <filesystem>
+#include <regex>
 
 #include "base/format.h"
 #include "child.h"
+#include "file_contents.h"
 #include "gfx/device.h"
 #include "hle/ddraw/present.h"
 #include "hle/user32/fixture.h"
@@ -22,10 +24,25 @@ class Wayland : public Windows {
   }
 
   const test::TempFolder runtime;
-  const test::Child desktop{"env XDG_RUNTIME_DIR='" + runtime.path().string() +
+  const test::Child desktop{"env WAYLAND_DEBUG=server XDG_RUNTIME_DIR='" + runtime.path().string() +
                             "' weston --no-config --backend=headless-backend.so --socket=test "
-                            ">/dev/null 2>&1"};
+                            ">'" +
+                            runtime / "log" + "' 2>&1"};
 };
+
+// And not with the next events, which a program that ends no longer asks for.
+TEST_F(Wayland, WindowsAreHiddenAtOnce) {
+  ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(runtime / "test"); }));
+  const auto asked_for = [&](const std::string& request) {
+    return std::regex_search(test::Contents(runtime / "log"), std::regex(request));
+  };
+  EnsureSdlVideo();
+  User("ShowWindow", Create(kPopup, {}, DisplaySize()), 1);
+  PumpHostEvents();
+  ASSERT_TRUE(WaitUntil([&] { return asked_for("get_toplevel"); }));
+  HideHostWindows();
+  EXPECT_TRUE(WaitUntil([&] { return asked_for("xdg_toplevel@\\d+\\.destroy"); }));
+}
 
 TEST_F(Wayland, AWindowThatFillsTheScreenOutlastsBeingRestored) {
   ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(runtime / "test"); }));
