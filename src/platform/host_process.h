@@ -29,6 +29,10 @@ void TellTerminal(const char* format, ...) __attribute__((format(printf, 1, 2)))
 // game's threads use must not be one.
 void KeepGlobalsAtExit();
 
+// Where a signal ends the program, as at a logout or by Ctrl+C, `work` runs before that from now
+// on, on a thread of its own. The same signal a second time ends the program at once.
+void RunBeforeEndBySignal(void (*work)());
+
 // From now on large blocks, such as pictures, go back to the system when they are freed. Left to
 // itself the C library soon takes them from its heap, where small blocks pin the holes they leave.
 void GiveLargeBlocksBack();

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <malloc.h>
+#include <semaphore.h>
 #include <signal.h>
 #include <stdlib.h>
 #include <sys/resource.h>
@@ -17,6 +18,8 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/host_thread.h"
+
 #ifdef __SANITIZE_ADDRESS__
 #include <sanitizer/lsan_interface.h>
 #endif
@@ -26,6 +29,9 @@ namespace {
 
 volatile sig_atomic_t g_late_exit_code = 0;
 int g_terminal = -1;
+
+volatile sig_atomic_t g_end_signal = 0;
+sem_t g_end_signalled;
 
 }  // namespace
 
@@ -90,6 +96,30 @@ void KeepGlobalsAtExit() {
     ::_exit(exit_code);
   };
   ::on_exit(end, nullptr);
+}
+
+void RunBeforeEndBySignal(void (*work)()) {
+  constexpr size_t kStackSize = 1 << 20;
+  ::sem_init(&g_end_signalled, 0, 0);
+  const auto end = [work] {
+    while (::sem_wait(&g_end_signalled) != 0) {
+    }
+    work();
+    ::raise(g_end_signal);
+  };
+  if (!StartDetachedThread(kStackSize, end)) return;
+
+  struct sigaction old {};
+  struct sigaction action {};
+  action.sa_flags = SA_RESTART | SA_RESETHAND;
+  action.sa_handler = [](int signal) {
+    g_end_signal = signal;
+    ::sem_post(&g_end_signalled);
+  };
+  for (const int signal : {SIGTERM, SIGINT, SIGHUP}) {
+    ::sigaction(signal, nullptr, &old);
+    if (old.sa_handler != SIG_IGN) ::sigaction(signal, &action, nullptr);  // nohup ignores one
+  }
 }
 
 void GiveLargeBlocksBack() {

@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "hle/user32/host.h"
+#include "platform/host_process.h"
 #include "port/save_sync/config.h"
 #include "port/save_sync/rclone.h"
 #include "port/worker.h"
@@ -67,6 +68,7 @@ void StartSaveSync(const std::string& player_folder) {
   StartWorker("save sync", PassForEver);
   std::atexit(PassAtTheEnd);
   std::at_quick_exit(PassAtTheEnd);
+  recomp::platform::RunBeforeEndBySignal(PassAtTheEnd);
 }
 
 void LinuxPass(bool remote, PassKind kind) {

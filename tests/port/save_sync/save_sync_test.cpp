@@ -1,6 +1,8 @@
 #include "port/save_sync/save_sync.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <unistd.h>
 
 #include <cstdlib>
 #include <functional>
@@ -73,13 +75,23 @@ TEST_F(SaveSync, ReadsItsSettings) {
 TEST_F(SaveSyncDeathTest, PassesAtTheStartAndAtEachEndBetweenTheDataFolderAndTheDocuments) {
   PutContents(home / ".config/user-dirs.dirs", "XDG_DOCUMENTS_DIR=\"$HOME/Papers\"\n");
   const fs::path shared = home / "Papers/KESTRUNE";
-  for (const Exit exit : {Exit{std::exit}, Exit{std::quick_exit}}) {
+  const struct {
+    Exit exit;
+    std::function<bool(int)> ends;
+  } endings[] = {{std::exit, testing::ExitedWithCode(0)},
+                 {std::quick_exit, testing::ExitedWithCode(0)},
+                 {[](int) {
+                    ::raise(SIGTERM);  // the player logs out
+                    ::sleep(60);
+                  },
+                  testing::KilledBySignal(SIGTERM)}};
+  for (const auto& [exit, ends] : endings) {
     const auto save_again = [&] {
       EXPECT_TRUE(WaitUntil([&] { return fs::exists(shared / "a.qvs"); }));
       PutContents(games / "b.qvs", "just saved");
       Put(games / "c.qvs", "by a clock that is ahead", -1h);
     };
-    EXPECT_EXIT(StartAndExit(save_again, exit), testing::ExitedWithCode(0),
+    EXPECT_EXIT(StartAndExit(save_again, exit), ends,
                 "qv: save sync with " + shared.string() + "\n");
     EXPECT_EQ(FilesIn(shared), (Files{{"a.qvs", "first"},
                                       {"b.qvs", "just saved"},
