@@ -83,7 +83,7 @@ TEST_F(MenuFixture, RealMouseHitsWhatARealScreenShows) {
     return WaitUntil([&] {
       for (SDL_Event event; SDL_PollEvent(&event);) OnAppInput(event);
       Frame();
-      device->PresentFront();
+      device->PresentAtOnce();
       seen = Painted(display.Capture());
       return std::abs(seen.width() - width) <= 2;
     });
