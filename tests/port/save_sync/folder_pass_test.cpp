@@ -12,10 +12,11 @@ namespace {
 
 TEST(SyncPass, TheNewerCopyWinsOnceItHasRested) {
   using Age = std::optional<std::chrono::nanoseconds>;
-  const struct {
+  struct Case {
     Age here, there;
     std::string now_here, now_there;
-  } cases[] = {
+  };
+  const Case cases[] = {
       {3s + 1ns, {}, "ours", "ours"},       {3s, {}, "ours", ""},
       {{}, 3s + 1ns, "theirs", "theirs"},   {{}, 3s, "", "theirs"},
       {10s, 12s + 1ns, "ours", "ours"},     {10s, 12s, "ours", "theirs"},
@@ -25,8 +26,7 @@ TEST(SyncPass, TheNewerCopyWinsOnceItHasRested) {
       {1h, -1h, "theirs", "theirs"},        {-1h, 1h, "ours", "ours"},
       {-2h, -1h, "ours", "ours"},           {-1h, {}, "ours", "ours"},
   };
-  for (const auto& c : cases) {
-    SCOPED_TRACE(&c - cases);
+  TryAtOnce<Case>(cases, [](const Case& c) {
     const Machine machine;
     const Folder shared;
     if (c.here) Put(machine.games / "a.qvs", "ours", *c.here);
@@ -35,7 +35,7 @@ TEST(SyncPass, TheNewerCopyWinsOnceItHasRested) {
     EXPECT_EQ(Contents(machine.games / "a.qvs"), c.now_here);
     EXPECT_EQ(Contents(shared / "a.qvs"), c.now_there);
     EXPECT_EQ(machine.Pass(shared.path()), "0 sent, 0 received");
-  }
+  });
 }
 
 TEST(SyncPass, TakesTheGamesFolderAndLooseSavedGamesAndNothingHidden) {
@@ -116,8 +116,7 @@ TEST(SyncPass, PutsNothingWhereTheGameHasJustDeletedAFile) {
 
 // Its date does not tell whether it is whole.
 TEST(SyncPass, WatchesWhatIsDatedAheadBeforeItCopiesIt) {
-  for (const bool up : {true, false}) {
-    SCOPED_TRACE(up);
+  TryAtOnce<bool>({true, false}, [](const bool& up) {
     const Machine machine;
     const Folder shared;
     const fs::path from = up ? machine.games : fs::path(shared.path());
@@ -129,7 +128,7 @@ TEST(SyncPass, WatchesWhatIsDatedAheadBeforeItCopiesIt) {
     EXPECT_EQ(Contents(to / "a.qvs"), "old");
     EXPECT_EQ(machine.Pass(shared.path()), up ? "1 sent, 0 received" : "0 sent, 1 received");
     EXPECT_EQ(Contents(to / "a.qvs"), "a new game");
-  }
+  });
 }
 
 TEST(SyncPass, TellsWhatItCannotDoAndGoesOn) {

@@ -1,11 +1,15 @@
 // Machines that share a folder, and files of a chosen age.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "file_contents.h"
 #include "port/save_sync/folder_pass.h"
@@ -67,5 +71,17 @@ struct Machine {
     return status.substr(status.rfind(", ", status.find(" sent")) + 2);
   }
 };
+
+// For trials that wait for seconds: they all do so at once.
+template <class Case, size_t kCount>
+void TryAtOnce(const Case (&cases)[kCount], const std::function<void(const Case&)>& trial) {
+  std::vector<std::jthread> trials;
+  for (const Case& c : cases) {
+    trials.emplace_back([&] {
+      SCOPED_TRACE(&c - cases);
+      trial(c);
+    });
+  }
+}
 
 }  // namespace qv::test

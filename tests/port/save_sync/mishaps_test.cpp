@@ -181,9 +181,10 @@ TEST(SyncMishap, TheWholeGameReplacesWhatADeadWriterLeftEverywhere) {
 
 // When it is done, the sync tool gives the file the time of its source, by whatever clock.
 TEST(SyncMishap, WhatCameDownWhileTheWriterStalledMakesWayForTheWhole) {
-  const struct { std::chrono::seconds torn, whole; } ages[] = {{10s, 1h}, {10s, -1h}, {-1h, 1h}};
-  for (const auto& age : ages) {
-    SCOPED_TRACE(&age - ages);
+  struct Ages {
+    std::chrono::seconds torn, whole;
+  };
+  TryAtOnce<Ages>({{10s, 1h}, {10s, -1h}, {-1h, 1h}}, [](const Ages& age) {
     const Machine machine;
     const Folder shared;
     Put(shared / "a.qvs", "a whole", age.torn);
@@ -192,7 +193,7 @@ TEST(SyncMishap, WhatCameDownWhileTheWriterStalledMakesWayForTheWhole) {
     machine.Pass(shared.path());
     EXPECT_EQ(Contents(shared / "a.qvs"), "a whole game");
     EXPECT_EQ(Contents(machine.games / "a.qvs"), "a whole game");
-  }
+  });
 }
 
 TEST(SyncMishap, AGameThatIsJustBeingSavedIsNotTakenForATornOne) {
