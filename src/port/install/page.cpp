@@ -6,7 +6,6 @@
 #include <cmath>
 #include <string_view>
 
-#include "base/utf8.h"
 #include "gfx/sdl.h"
 #include "platform/host_process.h"
 #include "port/texts/ui_text.h"
@@ -47,21 +46,11 @@ class Painter {
     return static_cast<int>(std::lround(static_cast<float>(size) * scale_));
   }
 
-  // The bytes of a line that fit, a character at least: a path has no spaces to break at.
-  size_t Fitting(const Writer& writer, std::string_view line) const {
-    size_t fitting = 0;
-    for (size_t next = 0; next < line.size(); fitting = next) {
-      utf8::Next(line, next);
-      if (fitting > 0 && writer.Width(line.substr(0, next)) > width_) break;
-    }
-    return fitting;
-  }
-
   void Paragraph(const Writer& writer, const std::string& text, uint32_t ink) {
     if (text.empty()) return;
     for (std::string_view line : writer.Wrap(text, width_)) {
-      do {
-        const size_t fitting = Fitting(writer, line);
+      do {  // a path has no spaces to break at
+        const size_t fitting = writer.Fitting(line, width_);
         writer.Draw(drawn_.image, left_, y_, line.substr(0, fitting), ink);
         line.remove_prefix(fitting);
         y_ += writer.Height();

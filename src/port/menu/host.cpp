@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/utf8.h"
 #include "platform/desktop.h"
 #include "platform/host_process.h"
 #include "port/language/language_in_use.h"
@@ -61,17 +60,12 @@ std::string ShownPath(app_ui::Ui& ui, std::string path) {
   const std::string home = recomp::platform::Variable("HOME");
   if (!home.empty() && path.starts_with(home + "/")) path.replace(0, home.size(), "~");
 
-  std::string lines, line;
-  for (size_t start = 0, end = 0; start < path.size(); start = end) {
-    utf8::Next(path, end);
-    const std::string letter = path.substr(start, end - start);
-    // A character of the sentence may follow the path.
-    if (ui.TextWidth(line + letter + ",") > ui.right() - ui.left()) {
-      lines += std::exchange(line, {}) + '\n';
-    }
-    line += letter;
-  }
-  return lines + line;
+  // A character of the sentence may follow the path.
+  const auto line = [&](size_t start) {
+    return ui.W().Fitting(std::string_view(path).substr(start), ui.right() - ui.left(), ",");
+  };
+  for (size_t end = line(0); end < path.size(); end += line(end)) path.insert(end++, 1, '\n');
+  return path;
 }
 
 }  // namespace qv::menu

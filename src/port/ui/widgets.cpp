@@ -66,13 +66,8 @@ void Ui::Centred(int x, int w, int top, const std::string& text, uint32_t ink, i
 void Ui::BoxText(const Rect& box, bool arrow, const std::string& text, uint32_t ink) {
   if (!canvas_) return;
   const int room = box.width() - (arrow ? kArrowCellWidth : 0) - kBoxTextInset - kTextInset;
-  std::string shown = text;
-  while (!shown.empty() && TextWidth(shown) >= room) {
-    size_t last = shown.size() - 1;
-    while (last > 0 && (shown[last] & 0xC0) == 0x80) --last;
-    if (last == 0) break;
-    shown.resize(last);
-  }
+  const std::string shown =
+      TextWidth(text) < room ? text : text.substr(0, W().Fitting(text, room - 1));
   Text(box.left + kBoxTextInset, box.top + (box.height() - LineHeight()) / 2, shown, ink);
   labels_.back().cut = shown != text;
 }

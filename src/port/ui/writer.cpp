@@ -112,4 +112,13 @@ std::vector<std::string> Writer::Wrap(std::string_view text, int max_w) const {
   return lines;
 }
 
+size_t Writer::Fitting(std::string_view text, int max_w, std::string_view end) const {
+  size_t fitting = 0;
+  for (size_t next = 0; next < text.size(); fitting = next) {
+    utf8::Next(text, next);
+    if (fitting > 0 && Width(std::string(text.substr(0, next)).append(end)) > max_w) break;
+  }
+  return fitting;
+}
+
 }  // namespace qv::app_ui

@@ -25,6 +25,9 @@ class Writer {
   // Breaks at line feeds, and at spaces to fit `max_w`. A word that is too wide stays whole.
   std::vector<std::string> Wrap(std::string_view text, int max_w) const;
 
+  // How many bytes of the text fit before `end`: whole characters, and the first in any case.
+  size_t Fitting(std::string_view text, int max_w, std::string_view end = {}) const;
+
   // (x, y) is the top left of the line. The ink's alpha does not count.
   void Draw(random_map::Image& canvas, int x, int y, std::string_view text, uint32_t ink) const;
 
