@@ -8,6 +8,17 @@
 
 namespace qv::random_map {
 
+// The pixel with so much of the colour on it, from 0 to 255, as glyphs are drawn. The colour's own
+// alpha does not count.
+constexpr uint32_t Covered(uint32_t pixel, uint32_t color, uint32_t coverage) {
+  uint32_t mixed = std::max(pixel >> 24, coverage) << 24;
+  for (const int shift : {16, 8, 0}) {
+    const uint32_t from = pixel >> shift & 0xFF, to = color >> shift & 0xFF;
+    mixed |= (from * (255 - coverage) + to * coverage) / 255 << shift;
+  }
+  return mixed;
+}
+
 struct Image {
   int32_t w = 0;
   int32_t h = 0;
@@ -30,6 +41,9 @@ struct Image {
   void Set(int32_t x, int32_t y, uint32_t color) {
     if (Holds(x, y)) At(x, y) = color;
   }
+  void Cover(int32_t x, int32_t y, uint32_t color, uint32_t coverage) {
+    if (Holds(x, y)) At(x, y) = Covered(At(x, y), color, coverage);
+  }
   void Fill(int32_t x, int32_t y, int32_t width, int32_t height, uint32_t color) {
     const int32_t left = std::max(x, 0), right = std::min(x + width, w);
     if (left >= right) return;
@@ -40,16 +54,5 @@ struct Image {
 
   friend bool operator==(const Image&, const Image&) = default;
 };
-
-// The pixel with so much of the colour on it, from 0 to 255, as glyphs are drawn. The colour's own
-// alpha does not count.
-constexpr uint32_t Covered(uint32_t pixel, uint32_t color, uint32_t coverage) {
-  uint32_t mixed = std::max(pixel >> 24, coverage) << 24;
-  for (const int shift : {16, 8, 0}) {
-    const uint32_t from = pixel >> shift & 0xFF, to = color >> shift & 0xFF;
-    mixed |= (from * (255 - coverage) + to * coverage) / 255 << shift;
-  }
-  return mixed;
-}
 
 }  // namespace qv::random_map

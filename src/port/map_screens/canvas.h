@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -33,7 +34,9 @@ struct Line {
   bool cut = false;
 };
 
-// Breaks at spaces only, so a single word may be wider than `width`.
+// The space at which the first line ends, or the text's size. A word that is too wide stays whole.
+size_t LineEnd(const Font& font, std::string_view text, int32_t width);
+// No line begins with a space.
 std::vector<Line> Wrap(const Font& font, const FontText& text, int32_t width);
 
 enum class Control {
@@ -88,9 +91,8 @@ struct Canvas {
 
   // With soft edges, from the radius `inner` out to the disc's.
   void Ring(const Disc& disc, int32_t inner, uint32_t color);
-  // By the picture's own alpha.
-  void Blit(const Image& picture, int32_t x, int32_t y);
-  void BlitInDisc(const Image& picture, int32_t x, int32_t y, const Disc& disc);
+  // By the picture's own alpha, and only what lies on the disc.
+  void Blit(const Image& picture, int32_t x, int32_t y, const Disc* disc = nullptr);
 
   // (x, y) is the top left of the line.
   void Write(const Line& line, int32_t x, int32_t y, uint32_t ink, bool shadow = false);

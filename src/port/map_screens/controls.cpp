@@ -1,6 +1,7 @@
 #include "port/map_screens/controls.h"
 
 #include "port/ui/dialog_art.h"
+#include "port/ui/shapes.h"
 
 namespace qv::random_map {
 namespace {
@@ -9,7 +10,7 @@ constexpr int32_t kArrowCell = 22;
 constexpr int32_t kChoiceGap = 3;
 constexpr int32_t kChoiceMargins = 6, kValueMargins = 8;  // both sides of the text together
 constexpr int32_t kCaretWidth = 2;
-constexpr int32_t kDropIndent = 10, kDropMargin = 6, kDropArrowRows = 5;
+constexpr int32_t kDropIndent = 10, kDropMargin = 6, kDropArrowY = 10;
 constexpr int32_t kPlainBigButtonRaise = 2;
 
 }  // namespace
@@ -107,11 +108,7 @@ void Controls::DropBox(Columns at, int32_t y, const FontText& text, Role role, b
   canvas_.Frame(cell, style.frame);
   const int32_t left = at.left + kDropIndent;
   canvas_.Write({font_, text, cell.left - kDropMargin - left}, left, y + kPadding, style.ink);
-  const int32_t middle = cell.left + kArrowCell / 2;
-  for (int32_t row = 0; row < kDropArrowRows; ++row) {
-    const int32_t reach = kDropArrowRows - row, top = y + 2 * kPadding + row;
-    canvas_.Fill({middle - reach, top, middle + reach + 1, top + 1}, style.ink);
-  }
+  app_ui::Arrow(canvas_.image, cell.left + kArrowCell / 2, y + kDropArrowY, style.ink);
   Offer(box, role);
 }
 

@@ -109,7 +109,7 @@ void CardPainter::DrawPortrait(uint32_t colour) {
       hero_ && art_ ? art_->Portrait(faction_, hero_->keyword, hero_->name) : nullptr;
   canvas_.Ring(disc, 0, portrait ? kBehindPortrait : kPlateDim);
   if (portrait) {
-    canvas_.BlitInDisc(*portrait, centred(disc.x, portrait->w), centred(disc.y, portrait->h), disc);
+    canvas_.Blit(*portrait, centred(disc.x, portrait->w), centred(disc.y, portrait->h), &disc);
   } else {
     const Line mark(look_.FontOfSize(kLargestButtonFont), AsItIs("?"));
     canvas_.Write(mark, centred(disc.x, mark.width), centred(disc.y, mark.font->line()), kInk);
@@ -223,7 +223,7 @@ int32_t CardPainter::DrawArmy(int32_t y) {
 void CardPainter::DrawCreature(const std::string& keyword, int32_t x, int32_t y, int32_t width) {
   const Disc disc = {x + kCreatureCentre, y + kCreatureCentre, kCreatureRadius};
   if (const Image* const icon = art_ ? art_->CreatureIcon(keyword) : nullptr) {
-    canvas_.BlitInDisc(*icon, disc.x - icon->w / 2, disc.y - icon->h / 2, disc);
+    canvas_.Blit(*icon, disc.x - icon->w / 2, disc.y - icon->h / 2, &disc);
   }
   canvas_.Ring({disc.x, disc.y, kCreatureRingOuter}, kCreatureRadius, kEdge);
 

@@ -249,24 +249,22 @@ void FormPainter::DrawPlaceholder() {
 }
 
 void FormPainter::DrawMessage() {
-  FontText first = panel_.message_;
+  FontText message = panel_.message_;
   if (!refusal_.empty() && form_.Humans() == 0) {
-    first = Text("At least one player must be human.");
+    message = Text("At least one player must be human.");
   } else if (!refusal_.empty()) {
-    first = Text("Could not create the map:") + AsItIs(" ") + Reason(look_.locale, refusal_);
-  } else if (first.bytes.empty() && uncertain_rows_) {
-    first = Text("Rows with \"?\": in the game if the seed gives that many players.");
+    message = Text("Could not create the map:") + AsItIs(" ") + Reason(look_.locale, refusal_);
+  } else if (message.bytes.empty() && uncertain_rows_) {
+    message = Text("Rows with \"?\": in the game if the seed gives that many players.");
   }
   const uint32_t ink = panel_.message_error_ || !refusal_.empty() ? kWarn : kInk;
 
-  const std::string whole = first.bytes;
-  while (font_.Width(first) > kMessageWidth && first.bytes.find(' ') != whole.npos) {
-    first.bytes.resize(first.bytes.rfind(' '));
-  }
+  const std::string& text = message.bytes;
+  const size_t end = LineEnd(font_, text, kMessageWidth);
   y_ += kMessageGap;
-  canvas_.WriteBetween({font_, first}, 0, kSetupW, y_, ink);
-  if (first.bytes.size() == whole.size()) return;
-  canvas_.WriteBetween({font_, AsItIs(whole.substr(first.bytes.size() + 1))}, 0, kSetupW,
+  canvas_.WriteBetween({font_, AsItIs(text.substr(0, end))}, 0, kSetupW, y_, ink);
+  if (end == text.size()) return;
+  canvas_.WriteBetween({font_, AsItIs(text.substr(end + 1))}, 0, kSetupW,
                        y_ + font_.line() + kMessageGap, ink);
 }
 

@@ -5,6 +5,7 @@
 #include <cstddef>
 
 #include "port/ui/palette.h"
+#include "port/ui/shapes.h"
 
 namespace qv::random_map {
 namespace {
@@ -62,12 +63,7 @@ int32_t InDialog(int32_t at, int32_t canvas_size, int32_t border, DialogAxis axi
 void DrawPlainFrame(Image& canvas) {
   int32_t inset = 0;
   for (const uint32_t color : kPlainFrame) {
-    const int32_t w = canvas.w - 2 * inset, h = canvas.h - 2 * inset;
-    canvas.Fill(inset, inset, w, 1, color);
-    canvas.Fill(inset, canvas.h - 1 - inset, w, 1, color);
-    canvas.Fill(inset, inset, 1, h, color);
-    canvas.Fill(canvas.w - 1 - inset, inset, 1, h, color);
-    ++inset;
+    app_ui::DrawOutline(canvas, {0, 0, canvas.w, canvas.h}, color, inset++);
   }
 }
 

@@ -23,8 +23,7 @@ Picture Icon(const std::string& glyph, int side) {
   DrawParchment(tile, side, side, art ? art->parchment : nullptr);
   int inset = 0;
   for (const uint32_t ring : {kDarkRing, kEdge, kDarkRing}) {
-    DrawOutline(tile, {inset, inset, side - inset, side - inset}, ring);
-    ++inset;
+    DrawOutline(tile, {0, 0, side, side}, ring, inset++);
   }
   const Writer writer(kGlyphSize, "en", /*bold=*/false, GameFont(kGlyphSize));
   writer.Draw(tile, (side - writer.Width(glyph)) / 2, (side - writer.Height()) / 2, glyph, kInk);

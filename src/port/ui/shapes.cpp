@@ -19,11 +19,13 @@ float DistanceToSegment(PointF point, PointF from, PointF to) {
 
 }  // namespace
 
-void DrawOutline(Image& canvas, const recomp::gfx::Rect& rect, uint32_t color) {
-  canvas.Fill(rect.left, rect.top, rect.width(), 1, color);
-  canvas.Fill(rect.left, rect.bottom - 1, rect.width(), 1, color);
-  canvas.Fill(rect.left, rect.top, 1, rect.height(), color);
-  canvas.Fill(rect.right - 1, rect.top, 1, rect.height(), color);
+void DrawOutline(Image& canvas, const recomp::gfx::Rect& rect, uint32_t color, int inset) {
+  const int left = rect.left + inset, w = rect.width() - 2 * inset;
+  const int top = rect.top + inset, h = rect.height() - 2 * inset;
+  canvas.Fill(left, top, w, 1, color);
+  canvas.Fill(left, top + h - 1, w, 1, color);
+  canvas.Fill(left, top, 1, h, color);
+  canvas.Fill(left + w - 1, top, 1, h, color);
 }
 
 void Arrow(Image& canvas, int cx, int cy, uint32_t color) {
@@ -45,9 +47,7 @@ void Line(Image& canvas, PointF from, PointF to, float thickness, uint32_t color
     for (int x = first(from.x, to.x); x <= last(from.x, to.x); ++x) {
       const PointF centre = {static_cast<float>(x) + 0.5f, static_cast<float>(y) + 0.5f};
       const float cover = std::min(thickness / 2 - DistanceToSegment(centre, from, to) + 0.5f, 1.f);
-      if (cover <= 0 || !canvas.Holds(x, y)) continue;
-      uint32_t& pixel = canvas.At(x, y);
-      pixel = random_map::Covered(pixel, color, static_cast<uint32_t>(cover * 255 + 0.5f));
+      if (cover > 0) canvas.Cover(x, y, color, static_cast<uint32_t>(cover * 255 + 0.5f));
     }
   }
 }

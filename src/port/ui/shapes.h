@@ -8,8 +8,9 @@
 
 namespace qv::app_ui {
 
-// The rectangle's outermost pixels.
-void DrawOutline(random_map::Image& canvas, const recomp::gfx::Rect& rect, uint32_t color);
+// One pixel wide, and so far inside the rectangle.
+void DrawOutline(random_map::Image& canvas, const recomp::gfx::Rect& rect, uint32_t color,
+                 int inset = 0);
 
 // A triangle that points down, eleven pixels wide.
 void Arrow(random_map::Image& canvas, int cx, int cy, uint32_t color);

@@ -41,15 +41,25 @@ int ForEachGlyph(std::string_view text, bool bold, float em, Visit visit) {
 void DrawGlyph(Image& canvas, int left, int top, const Glyph& glyph, uint32_t ink) {
   for (int row = 0; row < glyph.h; ++row) {
     for (int column = 0; column < glyph.w; ++column) {
-      if (!canvas.Holds(left + column, top + row)) continue;
-      uint32_t& pixel = canvas.At(left + column, top + row);
-      pixel =
-          random_map::Covered(pixel, ink, glyph.px[static_cast<size_t>(row) * glyph.w + column]);
+      canvas.Cover(left + column, top + row, ink,
+                   glyph.px[static_cast<size_t>(row) * glyph.w + column]);
     }
   }
 }
 
 }  // namespace
+
+size_t LineEnd(std::string_view text, int max_w,
+               const std::function<int(std::string_view)>& width) {
+  if (width(text) <= max_w) return text.size();
+  size_t end = std::min(text.find(' '), text.size());
+  for (size_t space = text.find(' ', 1);
+       space != text.npos && width(text.substr(0, space)) <= max_w;
+       space = text.find(' ', space + 1)) {
+    end = space;
+  }
+  return end;
+}
 
 Writer::Writer(int size, const std::string& lang, bool bold, const random_map::Font* game)
     : game_(game), bold_(bold) {
@@ -86,25 +96,13 @@ void Writer::Draw(Image& canvas, int x, int y, std::string_view text, uint32_t i
   });
 }
 
-// The space at which the paragraph's first line ends, or its size.
-size_t Writer::LineEnd(std::string_view paragraph, int max_w) const {
-  if (Width(paragraph) <= max_w) return paragraph.size();
-  size_t end = std::min(paragraph.find(' '), paragraph.size());
-  for (size_t space = paragraph.find(' ', 1);
-       space != paragraph.npos && Width(paragraph.substr(0, space)) <= max_w;
-       space = paragraph.find(' ', space + 1)) {
-    end = space;
-  }
-  return end;
-}
-
 std::vector<std::string> Writer::Wrap(std::string_view text, int max_w) const {
   std::vector<std::string> lines;
   for (size_t start = 0; start <= text.size();) {
     std::string_view rest = text.substr(start, text.find('\n', start) - start);
     start += rest.size() + 1;
     do {
-      const size_t end = LineEnd(rest, max_w);
+      const size_t end = LineEnd(rest, max_w, [this](auto part) { return Width(part); });
       lines.emplace_back(rest.substr(0, end));
       rest.remove_prefix(std::min(end + 1, rest.size()));
     } while (!rest.empty());

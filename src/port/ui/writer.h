@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,6 +13,9 @@
 #include "game_data/image.h"
 
 namespace qv::app_ui {
+
+// The space at which the first line ends, or the text's size. A word that is too wide stays whole.
+size_t LineEnd(std::string_view text, int max_w, const std::function<int(std::string_view)>& width);
 
 class Writer {
  public:
@@ -34,8 +38,6 @@ class Writer {
   bool GameFontFor(std::string_view text) const;
 
  private:
-  size_t LineEnd(std::string_view paragraph, int max_w) const;
-
   const random_map::Font* game_;
   int code_page_;      // of the game's fonts
   bool game_for_all_;  // the game's font may write more than ASCII
