@@ -75,10 +75,8 @@ std::pair<int32_t, int32_t> SizeBounds(const std::vector<Template>& variants) {
 void FitSize(const std::vector<Template>& variants, MapSetup& setup) {
   const auto players = static_cast<int32_t>(setup.players.size());
   const auto serves = [&](int32_t size) {
-    return std::any_of(variants.begin(), variants.end(), [&](const Template& variant) {
-      return variant.min_players <= players && players <= variant.max_players &&
-             variant.min_size <= size && size <= variant.max_size;
-    });
+    return std::any_of(variants.begin(), variants.end(),
+                       [&](const Template& variant) { return variant.Fits(players, size); });
   };
   if (serves(setup.size)) return;
   std::vector<int32_t> sizes;
@@ -153,6 +151,22 @@ std::string Refusal(const MapSetup& asked) {
   return Check(Settle(asked), tpl);
 }
 
+PlayerCounts CountsOf(const MapSetup& setup) {
+  auto humans = static_cast<int32_t>(std::ranges::count(setup.players, true, &PlayerSetup::human));
+  const int32_t computers = static_cast<int32_t>(setup.players.size()) - humans;
+  if (setup.random_humans && setup.random_computers) {
+    return {1, kMaxPlayers - 1, 1, kMaxPlayers - 1};
+  }
+  if (setup.random_humans) {
+    return {computers == 0 ? kMinPlayers : 1, kMaxPlayers - computers, computers, computers};
+  }
+  if (setup.random_computers) {
+    humans = std::max(humans, 1);
+    return {humans, humans, std::max(kMinPlayers - humans, 0), kMaxPlayers - humans};
+  }
+  return {humans, humans, computers, computers};
+}
+
 MapSetup ResolvePlayers(const MapSetup& in, int32_t min_size, int32_t max_size) {
   MapSetup out = in;
   const auto draw = [&](uint32_t salt, int32_t count) { return DrawChoice(in.seed, salt, count); };
@@ -171,19 +185,16 @@ MapSetup ResolvePlayers(const MapSetup& in, int32_t min_size, int32_t max_size) 
   for (const PlayerSetup& player : in.players) {
     (player.human ? humans : computers).push_back(player);
   }
-  auto human_count = static_cast<int32_t>(humans.size());
-  auto computer_count = static_cast<int32_t>(computers.size());
+  const auto between = [&](uint32_t salt, int32_t least, int32_t most) {
+    return least + draw(salt, most - least + 1);
+  };
+  const PlayerCounts counts = CountsOf(in);
+  int32_t human_count = between(kHumansSalt, counts.min_humans, counts.max_humans);
+  int32_t computer_count = between(kComputersSalt, counts.min_computers, counts.max_computers);
   if (in.random_humans && in.random_computers) {
-    const int32_t total = kMinPlayers + draw(kTotalSalt, kMaxPlayers - kMinPlayers + 1);
-    human_count = 1 + draw(kHumansSalt, total - 1);
+    const int32_t total = between(kTotalSalt, kMinPlayers, kMaxPlayers);
+    human_count = between(kHumansSalt, 1, total - 1);
     computer_count = total - human_count;
-  } else if (in.random_humans) {
-    const int32_t least = computer_count > 0 ? 1 : kMinPlayers;
-    human_count = least + draw(kHumansSalt, kMaxPlayers + 1 - computer_count - least);
-  } else {
-    const int32_t least = human_count <= 1 ? 1 : 0;
-    human_count = std::max(human_count, 1);
-    computer_count = least + draw(kComputersSalt, kMaxPlayers + 1 - human_count - least);
   }
   humans.resize(human_count, PlayerSetup{.human = true});
   computers.resize(computer_count, PlayerSetup{});

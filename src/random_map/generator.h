@@ -37,6 +37,12 @@ std::string Refusal(const MapSetup& asked);
 // The settings' own title, or one made of the seed.
 std::string TitleOf(const MapSetup& setup);
 
+// How many players of each kind a seed can give.
+struct PlayerCounts {
+  int32_t min_humans, max_humans, min_computers, max_computers;
+};
+PlayerCounts CountsOf(const MapSetup& setup);
+
 // The settings with the size, the underground level and the numbers of players settled where they
 // are left to chance. The size is drawn among the map sizes from `min_size` to `max_size`.
 MapSetup ResolvePlayers(const MapSetup& in, int32_t min_size, int32_t max_size);

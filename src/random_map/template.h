@@ -28,14 +28,24 @@ struct TemplateLink {
   int32_t guard = -1;  // -1 by the zones' riches, 0 none, 1 weak to 4 deadly.
 };
 
-// The zone layout of a map. Templates of one name are variants for other players or sizes.
-struct Template {
-  std::string name;
+// Whom a template is for.
+struct TemplateUse {
   int32_t min_players = 2;
   int32_t max_players = 6;
   int32_t min_size = 76;
   int32_t max_size = 304;
   std::vector<int32_t> teams;  // Empty, or a group for each of six players, -1 for none.
+
+  // 0 matches any.
+  bool Fits(int32_t players, int32_t size) const {
+    return (players == 0 || (min_players <= players && players <= max_players)) &&
+           (size == 0 || (min_size <= size && size <= max_size));
+  }
+};
+
+// The zone layout of a map. Templates of one name are variants for other players or sizes.
+struct Template : TemplateUse {
+  std::string name;
   std::vector<TemplateZone> zones;
   std::vector<TemplateLink> links;
 };

@@ -28,9 +28,8 @@ void ForEachLine(std::string_view text, Visit visit) {
 }  // namespace
 
 bool TemplateInfo::Fits(int32_t players, int32_t size) const {
-  return variants.empty() || std::any_of(variants.begin(), variants.end(), [&](const Variant& v) {
-           return (players == 0 || (v.min_players <= players && players <= v.max_players)) &&
-                  (size == 0 || (v.min_size <= size && size <= v.max_size));
+  return variants.empty() || std::ranges::any_of(variants, [&](const TemplateUse& variant) {
+           return variant.Fits(players, size);
          });
 }
 
@@ -49,8 +48,7 @@ std::vector<TemplateInfo> TemplatesOf(std::string_view text) {
       if ((infos.size() + 1) * text.size() > kMostText) return {};
       it = infos.insert(it, {t.name, std::string(text), {}});
     }
-    it->variants.push_back(
-        {t.min_players, t.max_players, t.min_size, t.max_size, std::move(t.teams)});
+    it->variants.push_back(std::move(t));  // all but its layout
   }
   return infos;
 }
@@ -69,10 +67,7 @@ bool MakeTemplate(const std::string& name, const std::string& text, int32_t play
   for (Template& t : templates) {
     if (t.name != name) continue;
     known = true;
-    if (players < t.min_players || players > t.max_players || size < t.min_size ||
-        size > t.max_size) {
-      continue;
-    }
+    if (!t.Fits(players, size)) continue;
     int32_t starts = 0;
     for (TemplateZone& zone : t.zones) {
       if (zone.start && ++starts > players) {

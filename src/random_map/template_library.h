@@ -12,17 +12,9 @@ namespace qv::random_map {
 
 // One template name as the settings list it.
 struct TemplateInfo {
-  struct Variant {
-    int32_t min_players = 2;
-    int32_t max_players = 6;
-    int32_t min_size = 76;
-    int32_t max_size = 304;
-    std::vector<int32_t> teams;
-  };
-
   std::string name;
-  std::string text;               // The whole file that holds the template.
-  std::vector<Variant> variants;  // None: the template serves every map.
+  std::string text;                   // The whole file that holds the template.
+  std::vector<TemplateUse> variants;  // None: the template serves every map.
 
   // Whether some variant serves this many players on this size; 0 matches any.
   bool Fits(int32_t players, int32_t size) const;

@@ -91,12 +91,9 @@ void Form::Regroup(int humans, int computers) {
 void Form::FitRandomRows() {
   if (setup_.random_humans && setup_.random_computers) {
     Regroup(1, 1);
-  } else if (setup_.random_humans) {
-    const int computers = std::min(rows() - Humans(), kMaxPlayers - 1);
-    Regroup(kMaxPlayers - computers, computers);
-  } else if (setup_.random_computers) {
-    const int humans = std::clamp(Humans(), 1, kMaxPlayers);
-    Regroup(humans, kMaxPlayers - humans);
+  } else if (random_players()) {
+    const PlayerCounts counts = CountsOf(setup_);
+    Regroup(std::max(counts.max_humans, 1), std::min(counts.max_computers, kMaxPlayers - 1));
   }
 }
 
@@ -117,20 +114,6 @@ void Form::ChooseRandomPlayers() {
   setup_.random_humans = false;
   setup_.random_computers = true;
   FitRandomRows();
-}
-
-Form::Range Form::Counts() const {
-  const int humans = Humans(), computers = rows() - humans;
-  if (setup_.random_humans && setup_.random_computers) {
-    return {1, kMaxPlayers - 1, 1, kMaxPlayers - 1};
-  }
-  if (setup_.random_humans) {
-    return {computers == 0 ? kMinPlayers : 1, kMaxPlayers - computers, computers, computers};
-  }
-  if (setup_.random_computers) {
-    return {humans, humans, std::max(kMinPlayers - humans, 0), kMaxPlayers - humans};
-  }
-  return {humans, humans, computers, computers};
 }
 
 bool Form::OffersWho(int row) const {
@@ -218,25 +201,23 @@ void Form::ChooseTemplate(const TemplateInfo& info) {
   ApplyTemplateTeams(info);
 }
 
-void Form::MoveToVariant(const TemplateInfo::Variant& variant) {
-  if (random_players() || Outside(rows(), variant.min_players, variant.max_players) > 0) {
+void Form::MoveToVariant(const TemplateUse& variant) {
+  if (random_players() || !variant.Fits(rows(), 0)) {
     SetPlayers(std::clamp(rows(), variant.min_players, variant.max_players));
   }
   if (setup_.random_size) return;
   const auto distance = [&](int option) { return std::abs(kMapSizes[option] - setup_.size); };
   std::optional<int> nearest;
   for (int option = 0; option < std::ssize(kMapSizes); ++option) {
-    if (Outside(kMapSizes[option], variant.min_size, variant.max_size) > 0) continue;
+    if (!variant.Fits(0, kMapSizes[option])) continue;
     if (!nearest || distance(option) < distance(*nearest)) nearest = option;
   }
   if (nearest) ChooseSize(*nearest);
 }
 
 void Form::ApplyTemplateTeams(const TemplateInfo& info) {
-  const auto variant = std::ranges::find_if(info.variants, [&](const auto& v) {
-    return Outside(rows(), v.min_players, v.max_players) == 0 &&
-           (setup_.random_size || Outside(setup_.size, v.min_size, v.max_size) == 0);
-  });
+  const auto variant = std::ranges::find_if(
+      info.variants, [&](const auto& v) { return v.Fits(rows(), FixedSize()); });
   if (variant == info.variants.end() || variant->teams.empty()) return;
   for (size_t i = 0; i < setup_.players.size(); ++i) {
     setup_.players[i].team = i < variant->teams.size() ? variant->teams[i] : kOwnTeam;

@@ -45,10 +45,6 @@ class Form {
   // The rows then hold the most players that a seed can give; it picks the leading ones of each
   // kind, and at least so many.
   void ChooseRandomPlayers();
-  struct Range {
-    int min_humans, max_humans, min_computers, max_computers;
-  };
-  Range Counts() const;
 
   // A player's row; `dir` is 1 or -1. False when it cannot be changed.
   bool OffersWho(int row) const;
@@ -71,7 +67,7 @@ class Form {
   void FitRandomRows();
   void SeparateTeams();
   void RefreshTemplateText();
-  void MoveToVariant(const TemplateInfo::Variant& variant);
+  void MoveToVariant(const TemplateUse& variant);
   void ApplyTemplateTeams(const TemplateInfo& info);
 
   MapSetup setup_;

@@ -199,12 +199,12 @@ void FormPainter::DrawPlayers() {
   canvas_.Write({font_, Text("Starting hero")}, kHero.left + kHeadingIndent, y_, kGold);
   y_ += font_.line() + kHeadingGap;
 
-  const Form::Range range = form_.Counts();
+  const PlayerCounts counts = CountsOf(setup_);
   int humans = 0, computers = 0;
   for (int row = 0; row < kMaxPlayers; ++row, y_ += font_.line() + kPlayerGap) {
     if (row < form_.rows()) {
-      const bool certain = setup_.players[row].human ? ++humans <= range.min_humans
-                                                     : ++computers <= range.min_computers;
+      const bool certain = setup_.players[row].human ? ++humans <= counts.min_humans
+                                                     : ++computers <= counts.min_computers;
       uncertain_rows_ |= !certain;
       DrawPlayer(row, certain);
     } else if (setup_.random_humans && setup_.random_computers) {

@@ -78,7 +78,7 @@ TEST(FormTest, TheRowsAndCountsAreWhatSeedsCanGive) {
       seen = {std::min(seen[0], h), std::max(seen[1], h), std::min(seen[2], k),
               std::max(seen[3], k)};
     }
-    const Form::Range r = form.Counts();
+    const PlayerCounts r = CountsOf(form.setup());
     EXPECT_EQ((std::array{r.min_humans, r.max_humans, r.min_computers, r.max_computers}), seen)
         << c.rows;
   }
