@@ -63,22 +63,21 @@ bool EndsOperation(MessageType type) {
 }
 
 template <class Condition>
-void TakeBack(size_t from, Condition condition) {
-  PeerState& peer = Peer();
-  const auto first = peer.queue.begin() + static_cast<ptrdiff_t>(from);
-  const auto kept = std::remove_if(first, peer.queue.end(), [&](const dmsg& message) {
+void TakeBack(Condition condition) {
+  std::erase_if(Peer().queue, [&](const dmsg& message) {
     const bool taken = condition(message);
-    if (taken) peer.queue_bytes -= message.size;
+    if (taken) Peer().queue_bytes -= message.size;
     return taken;
   });
-  peer.queue.erase(kept, peer.queue.end());
 }
 
 // The game hears no more of the player.
 void TurnDown(const dmsg& message, uint32_t result) {
-  WarnF("[dpnet] the game turned down player %#x (0x%08x)\n", message.subject, result);
-  lan::net_destroy_player(message.subject);
-  TakeBack(0, [&](const dmsg& later) { return later.player == message.player; });
+  const uint32_t id = message.subject;
+  WarnF("[dpnet] the game turned down player %#x (0x%08x)\n", id, result);
+  // By now, another thread may have entered a session where somebody else has the id.
+  if (lan::net_player_record(id) == message.player) lan::net_destroy_player(id);
+  TakeBack([&](const dmsg& later) { return later.player == message.player; });
 }
 
 dmsg TakeFirst() {
@@ -249,6 +248,7 @@ void post(dmsg message) {
   message.size = sizeof message + message.data.size();
   // The last message keeps the record.
   if (message.type == kDestroyPlayer) message.size += message.player->data.size();
+  message.number = ++Peer().n_posted;
   Peer().queue_bytes += message.size;
   Peer().queue.push_back(std::move(message));
 }
@@ -268,8 +268,10 @@ void PostSessionEnd(uint32_t result) {
   PostDestroyAll(kReasonSessionTerminated);
 }
 
-void ForgetSession(size_t queue_length) {
-  TakeBack(queue_length, [](const dmsg& message) { return !EndsOperation(message.type); });
+void ForgetSession(uint32_t n_before) {
+  TakeBack([n_before](const dmsg& message) {
+    return message.number > n_before && !EndsOperation(message.type);
+  });
 }
 
 std::shared_ptr<const net_player> KnownPlayer(uint32_t id) {

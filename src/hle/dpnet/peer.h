@@ -25,6 +25,7 @@ struct dmsg {
   lan::net_session session;                 // of a host's answer
   std::shared_ptr<lan::net_player> player;  // with what the game has attached to it
   size_t size = 0;                          // in the queue
+  uint32_t number = 0;                      // in the order of posting
 };
 
 // A search for sessions. Each round reports them all again.
@@ -45,6 +46,7 @@ struct PeerState {
   uint32_t handler = 0;  // the game's function for messages
   uint32_t user = 0;     // its first argument
   std::deque<dmsg> queue;
+  uint32_t n_posted = 0;
   size_t queue_bytes = 0;
   size_t queue_limit = 0;          // beyond it the transport hears nobody
   const Ctx* deliverer = nullptr;  // the thread on which the handler hears them now
@@ -77,8 +79,8 @@ void post(dmsg message);
 void PostDestroyPlayer(uint32_t id, DestroyReason reason);
 void PostDestroyAll(DestroyReason reason);  // once for each session
 void PostSessionEnd(uint32_t result);
-// Takes back what a session has had to tell since the queue was that long.
-void ForgetSession(size_t queue_length);
+// Takes back what a session has had to tell after the first `n_before` messages.
+void ForgetSession(uint32_t n_before);
 // Until the game has heard that the player is gone.
 std::shared_ptr<const lan::net_player> KnownPlayer(uint32_t id);
 void ListenToTransport();

@@ -84,12 +84,12 @@ uint32_t JoinSession(const lan::net_session& description, const Address* host,
     instance = LookForSession(host ? host->comp_text() : "", description.app);
   }
   ListenToTransport();
-  const size_t queue_length = peer.queue.size();
+  const uint32_t n_before = peer.n_posted;
   if (lan::net_join(instance)) {
     if (CreateOwnPlayer(connect_data, 0, player_context) && StaysInSession()) return kS_OK;
     LeaveSession();
   }
-  ForgetSession(queue_length);
+  ForgetSession(n_before);
   return kNoConnection;
 }
 

@@ -164,6 +164,32 @@ TEST_F(DirectPlay, PlayerThatTheGameTurnsDownIsRemovedUnheard) {
   EXPECT_THAT(Heard(), ElementsAre("e: 24 "));
 }
 
+TEST_F(DirectPlay, PlayerTurnedDownTooLateIsNotMistakenForOneOfTheNextSession) {
+  const uint32_t there = Description();
+  for (uint32_t word = 2; word < 6; ++word) Wr32(there + 4 * word, 0x49494949);
+  const std::pair<const char*, size_t> hosts[] = {{"game_host_that_is_full", 2},
+                                                  {"game_host_of_passers_by", 9}};
+  for (const auto& [role, messages] : hosts) {
+    OtherSide host(role);
+    AwaitHost();
+    HostQuietly();
+    uint32_t thread = 0;
+    react_ = [&](MessageId id, uint32_t) {
+      if (id != kIndicateConnect) return 0u;
+      thread = Start([&] { Connect(there, 0, 0, 0); });
+      Ends(thread, 1000);
+      return 0x80004005;
+    };
+    const OtherSide joiner("game_passer_by");
+    EXPECT_TRUE(WaitUntil([&] { return Pump(), thread != 0 && Ends(thread, 0); }));
+    EXPECT_EQ(Heard().size(), messages) << role;
+    Peer(kClose, 0);
+    EXPECT_EQ(host.Wait(), 0) << role;
+    Listen();
+    Heard();
+  }
+}
+
 TEST_F(DirectPlay, PlayerThatLeavesAtOnceIsDestroyedWithItsContext) {
   HostQuietly();
   react_ = [](MessageId id, uint32_t m) {
