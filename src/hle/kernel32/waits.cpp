@@ -104,11 +104,13 @@ struct Wait {
 
 std::vector<Wait*> g_waits;  // of the threads that sleep, the longest wait first
 
-// Releases who waits now: everybody, or one thread when the event resets itself. That is the first
-// who has no pulse yet: the others still wait for the rest of their objects.
+// Releases who waits now: everybody, or one thread when the event resets itself. That is the one
+// with the lowest id that has no pulse yet: the others still wait for the rest of their objects.
 void Pulse(EventObject& event) {
   event.signalled = false;
-  for (Wait* const wait : g_waits) {
+  auto waits = g_waits;
+  std::ranges::sort(waits, {}, &Wait::tid);
+  for (Wait* const wait : waits) {
     const auto is_event = [&event](const auto& object) { return object.get() == &event; };
     if (std::ranges::none_of(wait->objects, is_event)) continue;
     if (wait->pulsed.insert(&event).second && !event.manual_reset) break;

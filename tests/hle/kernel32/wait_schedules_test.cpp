@@ -45,7 +45,6 @@ struct Wait {
   bool all = false;
   bool ends_soon = false;  // by its deadline, when nothing lets it through before
   std::set<size_t> pulsed = {};
-  int number = 0;  // the longest wait has the least
 };
 
 struct Outcome {
@@ -60,11 +59,9 @@ class Model {
 
   void Pulse(size_t event) {
     objects[event].count = 0;
-    std::map<int, Wait*> queue;
-    for (auto& [tid, wait] : waits) queue[wait.number] = &wait;
-    for (const auto& [number, wait] : queue) {
-      const bool waits_for_it = std::ranges::count(wait->objects, event) > 0;
-      if (waits_for_it && wait->pulsed.insert(event).second && !objects[event].manual_reset) return;
+    for (auto& [tid, wait] : waits) {
+      const bool waits_for_it = std::ranges::count(wait.objects, event) > 0;
+      if (waits_for_it && wait.pulsed.insert(event).second && !objects[event].manual_reset) return;
     }
   }
 
@@ -366,7 +363,7 @@ class Schedule {
   }
 
   void BeginWait(Worker& worker) {
-    Wait wait{.all = Any(3) == 0, .number = ++waits_begun_};
+    Wait wait{.all = Any(3) == 0};
     for (int n = 1 + Any(4); n > 0; --n) {
       const size_t i = random_() % model_.objects.size();
       const bool again = std::ranges::count(wait.objects, i) > 0;
@@ -404,7 +401,6 @@ class Schedule {
   GuestProcess guest_;
   std::mt19937 random_;
   Model model_;
-  int waits_begun_ = 0;
   std::array<Worker, 4> workers_;
   gaddr entry_ = 0;
   Channel<Outcome> outcomes_;
