@@ -5,6 +5,7 @@
 #include <sys/syscall.h>
 
 #include <atomic>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <utility>
@@ -51,7 +52,10 @@ class DirectPlay : public testing::Test, protected Game {
 
   void Listen() {
     Initialize([this](MessageId id, uint32_t message) {
-      heard_.push_back(FormatText("%x: ", id) + Describe(id, message));
+      {
+        const std::lock_guard lock(heard_mu_);
+        heard_.push_back(FormatText("%x: ", id) + Describe(id, message));
+      }
       return react_ ? react_(id, message) : 0;
     });
   }
@@ -99,6 +103,7 @@ class DirectPlay : public testing::Test, protected Game {
   }
 
   PrivateLan lan_;
+  std::mutex heard_mu_;  // a thread that closes also hears messages while another's handler waits
   std::vector<std::string> heard_;
   Handler react_;
   const uint32_t out_ = Alloc(2000);
