@@ -76,7 +76,7 @@ TEST_F(MessageBoxes, AreSeenAndAnsweredOverAFullScreenOnWayland) {
   EXPECT_EQ(Answer("click 1"), 10);
   EXPECT_EQ(Answer("key Return"), 10);
   EXPECT_EQ(Answer("key Escape"), 2);
-  EXPECT_EQ(Answer("key Right key Return"), 11);
+  EXPECT_EQ(Answer("sleep 0.5 key Right key Return"), 11);  // a key too early is not the box's
   const auto while_main_thread_waits = [&] { return Answer("key Escape"); };
   EXPECT_EQ(std::async(std::launch::async, while_main_thread_waits).get(), 2);
 }
