@@ -29,6 +29,10 @@ void TellTerminal(const char* format, ...) __attribute__((format(printf, 1, 2)))
 // game's threads use must not be one.
 void KeepGlobalsAtExit();
 
+// Ends the program while its threads go on. The libraries' exit handlers are left out: a graphics
+// driver that is still at work would use what they have freed. Those of std::at_quick_exit run.
+[[noreturn]] void EndAmidWork(int exit_code);
+
 // Where a signal ends the program, as at a logout or by Ctrl+C, `work` runs before that from now
 // on, on a thread of its own. The same signal a second time ends the program at once.
 void RunBeforeEndBySignal(void (*work)());

@@ -95,7 +95,7 @@ void WarnOfUnwritableData() {
 }  // namespace
 
 int Start(int argc, char** argv) {
-  recomp::platform::KeepGlobalsAtExit();  // the game's threads may outlive its entry point
+  recomp::platform::KeepGlobalsAtExit();  // for workers, if the player quits before the game
   recomp::InstallFaultHandler();          // from here on every crash leaves a report
   recomp::platform::GiveLargeBlocksBack();
   const auto options = ReadStartOptions({argv + 1, argv + argc});
@@ -123,7 +123,8 @@ int Start(int argc, char** argv) {
 
   // Where screens can be turned, the game stays in landscape.
   SDL_SetHint(SDL_HINT_ORIENTATIONS, "LandscapeLeft LandscapeRight");
-  return static_cast<int>(recomp::RunProcess(Varnholt(), exe, game_dir, options->game_args));
+  recomp::platform::EndAmidWork(
+      static_cast<int>(recomp::RunProcess(Varnholt(), exe, game_dir, options->game_args)));
 }
 
 }  // namespace qv

@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <atomic>
+#include <cstdio>
 #include <cstdlib>
 #include <fstream>
 #include <string>
@@ -27,6 +28,15 @@ TEST(Variables, CanBeSetWhileOtherThreadsReadThem) {
     SetVariable(("QV_" + std::to_string(i)).c_str(), i == 10 ? "y" : "");
   EXPECT_EQ(missed, 0);
   EXPECT_EQ(test::RunCommand("env | grep '^QV_[0-9]'").output, "QV_10=y\n");
+}
+
+TEST(EndAmidWork, LeavesOutTheExitHandlersOfLibraries) {
+  const auto end = [] {
+    std::atexit(std::abort);
+    std::at_quick_exit([] { std::fputs("the last pass", stderr); });
+    EndAmidWork(7);
+  };
+  EXPECT_EXIT(end(), testing::ExitedWithCode(7), "the last pass");
 }
 
 TEST(OpenFiles, MayBeMoreThanTheUsualLimit) {

@@ -51,8 +51,7 @@ class SilentProxy {
   std::string url_;
 };
 
-// The title returns from its entry point here. That is the harder way out: the libraries' exit
-// handlers run beside our threads, whereas ExitProcess, which ends the other tests, stops them all.
+// The title returns from its entry point here. The other tests end through ExitProcess.
 class Quitting : public testing::Test {
  protected:
   Quitting() {

@@ -33,6 +33,15 @@ int g_terminal = -1;
 volatile sig_atomic_t g_end_signal = 0;
 sem_t g_end_signalled;
 
+// What the C library would do after the exit handlers.
+void FinishOutput() {
+  std::fflush(stdout);
+  std::fflush(stderr);
+#ifdef __SANITIZE_ADDRESS__
+  __lsan_do_leak_check();
+#endif
+}
+
 }  // namespace
 
 int ProcessId() {
@@ -88,14 +97,15 @@ void TellTerminal(const char* format, ...) {
 
 void KeepGlobalsAtExit() {
   const auto end = [](int exit_code, void*) {
-    std::fflush(stdout);
-    std::fflush(stderr);
-#ifdef __SANITIZE_ADDRESS__
-    __lsan_do_leak_check();  // would come after this
-#endif
+    FinishOutput();
     ::_exit(exit_code);
   };
   ::on_exit(end, nullptr);
+}
+
+void EndAmidWork(int exit_code) {
+  FinishOutput();
+  std::quick_exit(exit_code);
 }
 
 void RunBeforeEndBySignal(void (*work)()) {
