@@ -1,6 +1,5 @@
 // On Weston, which ends a program for requests that other desktops forgive.
 #include <filesystem>
-#include <regex>
 
 #include "base/format.h"
 #include "child.h"
@@ -34,14 +33,15 @@ class Wayland : public Windows {
 TEST_F(Wayland, WindowsAreHiddenAtOnce) {
   ASSERT_TRUE(WaitUntil([&] { return std::filesystem::exists(runtime / "test"); }));
   const auto asked_for = [&](const std::string& request) {
-    return std::regex_search(test::Contents(runtime / "log"), std::regex(request));
+    const testing::Matcher<std::string> matcher = testing::ContainsRegex(request);
+    return matcher.Matches(test::Contents(runtime / "log"));
   };
   EnsureSdlVideo();
   User("ShowWindow", Create(kPopup, {}, DisplaySize()), 1);
   PumpHostEvents();
   ASSERT_TRUE(WaitUntil([&] { return asked_for("get_toplevel"); }));
   HideHostWindows();
-  EXPECT_TRUE(WaitUntil([&] { return asked_for("xdg_toplevel@\\d+\\.destroy"); }));
+  EXPECT_TRUE(WaitUntil([&] { return asked_for("xdg_toplevel@[0-9]+\\.destroy"); }));
 }
 
 TEST_F(Wayland, AWindowThatFillsTheScreenOutlastsBeingRestored) {
