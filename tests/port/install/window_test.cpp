@@ -3,6 +3,8 @@
 #include <SDL3/SDL.h>
 #include <gtest/gtest.h>
 
+#include <memory>
+
 #include "hle/user32/made_up_events.h"
 
 namespace qv::install {
@@ -10,9 +12,10 @@ namespace {
 
 std::optional<size_t> Click(Window& window, const Page& page, recomp::gfx::PointF at,
                             uint64_t looked_ns = 0) {
+  const std::unique_ptr<SDL_Window*, void (*)(void*)> windows(SDL_GetWindows(nullptr), SDL_free);
   for (const bool down : {true, false}) {
     SDL_Event event = recomp::hle::user32::ButtonEvent(SDL_BUTTON_LEFT, down, 1, at);
-    event.button.windowID = SDL_GetWindowID(SDL_GetWindows(nullptr)[0]);
+    event.button.windowID = SDL_GetWindowID(*windows);
     event.common.timestamp = SDL_GetTicksNS() + looked_ns;
     SDL_PushEvent(&event);
   }
