@@ -1,4 +1,4 @@
-// What the interfaces whose objects `com::Publish` hands out have in common.
+// What COM interfaces have in common.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +10,7 @@
 
 namespace recomp::hle {
 
+// For the objects that `com::Publish` hands out.
 inline uint64_t hle_AddRef(Ctx& c) {
   return com::AddRef(Arg32(c, 0));
 }

@@ -1,6 +1,5 @@
 #include "hle/dpnet/dpnet.h"
 
-#include <string>
 #include <utility>
 
 #include "base/little_endian.h"
