@@ -497,6 +497,16 @@ def game_host_of_passers_by():
     link.expect_end()
 
 
+def game_host_with_a_regular():
+    server = Host(SESSION_THERE)
+    while True:
+        link = server.accept()
+        link.send(frame(WELCOME))
+        same(link.read()[0], CREATE_REQ)
+        link.send(frame(PLAYER_ID, u32(257)))
+        link.expect_end()
+
+
 def game_host_that_is_full():
     link = Host(SESSION_THERE).accept()
     link.send(frame(WELCOME, player_record(OUR_HOST)), data(256, 0, b"nobody else"))

@@ -79,9 +79,12 @@ uint32_t JoinSession(const lan::net_session& description, const Address* host,
   const ScopedValue joining(peer.joining, true);
   lan::Guid instance = InstanceToJoin(description, host);
   std::optional<lan::net_enum_aside> look;  // beside the game's own search
-  if (instance == lan::Guid{}) {
+  // A game may also come back to a session that its search has forgotten or never found.
+  lan::net_enum_poll();
+  if (instance == lan::Guid{} || !lan::net_session_host(instance)) {
     look.emplace();
-    instance = LookForSession(host ? host->comp_text() : "", description.app);
+    const lan::Guid first = LookForSession(host ? host->comp_text() : "", description.app);
+    if (instance == lan::Guid{}) instance = first;
   }
   ListenToTransport();
   const uint32_t n_before = peer.n_posted;

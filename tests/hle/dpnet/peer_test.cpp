@@ -330,6 +330,25 @@ TEST_F(DirectPlay, TwoGamesMeetByHostNameAtTheSecondTryAndOneDies) {
   EXPECT_THAT(Heard(3), ElementsAre("16: 10 80158160 0 0", "9: 10 100 0 3", "9: 10 102 bb 3"));
 }
 
+TEST_F(DirectPlay, PlayerComesBackToTheSessionItLeft) {
+  const OtherSide host("game_host_with_a_regular");
+  const uint32_t there = NewAddress(), elsewhere = NewAddress();
+  Call("dpnet.dll", "IDirectPlay8Address::BuildFromURLA", there, "hostname=localhost");
+  Call("dpnet.dll", "IDirectPlay8Address::BuildFromURLA", elsewhere, "hostname=127.0.0.2");
+  AwaitHost(there);
+  Peer(kEnumHosts, 0, elsewhere, 0, 0, 0, -1, 0, 0, 0, 0, 0);  // the game's list does not have it
+  ASSERT_EQ(Connect(Description(), there, 0, kSync), 0u);
+  Wr32(size_, 2000);
+  ASSERT_EQ(Peer(kGetApplicationDesc, out_, size_, 0), 0u);
+  for (const uint32_t address : {there, 0u}) {
+    Peer(kClose, 0);
+    Listen();
+    EXPECT_EQ(Connect(out_, address, 0, kSync), 0u);
+  }
+  Wr32(out_ + 8, 1);
+  EXPECT_EQ(Connect(out_, there, 0, kSync), 0x80158400) << "another session is played there now";
+}
+
 TEST_F(DirectPlay, SearchGoesOnAfterAConnectToAnAddressWhereNobodyPlays) {
   const OtherSide host("host_that_is_mute");
   Peer(kEnumHosts, 0, 0, 0, 0, 0, -1, 20, 0, 0xEE, 0, 0);
