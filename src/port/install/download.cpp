@@ -73,6 +73,13 @@ std::string Complete(const platform::Fd& part, const std::string& url, uint64_t 
   return error ? error.message() : "";
 }
 
+// Some file systems cannot tell: they fail to answer, or say that they have no size.
+bool HasRoom(const std::string& path, uint64_t bytes) {
+  std::error_code unknown;
+  const std::filesystem::space_info disk = std::filesystem::space(path, unknown);
+  return unknown || disk.capacity == 0 || disk.available >= bytes;
+}
+
 void Log(const std::string& url, const std::string& why) {
   std::fprintf(stderr, "download %s: %s\n", url.c_str(), why.empty() ? "done" : why.c_str());
 }
@@ -96,6 +103,11 @@ std::string Download(const std::string& url, uint64_t size, const std::string& s
     return kBusy;
   }
   const uint64_t earlier = part.Size().value_or(0);
+  // As if the disk had filled up meanwhile: else each start would fetch the same in vain.
+  if (!HasRoom(path, size - std::min(earlier, size))) {
+    platform::SetSize(part.get(), 0);
+    return std::make_error_code(std::errc::no_space_on_device).message();
+  }
 
   // What an earlier try left may be of another release; then the second round starts afresh.
   for (uint64_t have = earlier <= size ? earlier : 0;; have = 0) {

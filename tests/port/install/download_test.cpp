@@ -2,16 +2,20 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <functional>
 #include <future>
 #include <random>
+#include <thread>
 
 #include "base/digests.h"
 #include "display.h"
 #include "full_disk.h"
 #include "https_server.h"
+#include "refuse_call.h"
 
 namespace qv::install {
 namespace {
@@ -130,6 +134,24 @@ TEST_F(DownloadTest, LeavesAFullDiskToTheSavedGames) {
   const FullDisk disk(1'000'000);
   EXPECT_EQ(Fetch(url), "File too large");
   EXPECT_EQ(std::filesystem::file_size(part), 0u);
+}
+
+TEST_F(DownloadTest, FetchesNothingThatTheDiskHasNoRoomFor) {
+  const std::string url = server.Serve("/p", pack);
+  PutContents(part, pack.substr(0, 100));
+  const uint64_t too_much = std::filesystem::space(folder.path()).capacity + 101;
+  EXPECT_EQ(Download(url, too_much, digest, target, task), "No space left on device");
+  EXPECT_EQ(Asked(), Ranges());
+  EXPECT_EQ(std::filesystem::file_size(part), 0u);
+}
+
+TEST_F(DownloadTest, ArrivesWhereTheRoomCannotBeTold) {
+  const std::string url = server.Serve("/p", pack);
+  std::thread([&] {
+    RefuseCall(SYS_statfs, ENOSYS);
+    EXPECT_EQ(Fetch(url), "");
+  }).join();
+  EXPECT_TRUE(Arrived());
 }
 
 TEST_F(DownloadTest, WindowShowsItAndEscapeCancelsAStalledOne) {
