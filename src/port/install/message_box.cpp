@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "port/install/window.h"
+#include "port/ui/writer.h"
 
 namespace qv::install {
 namespace {
@@ -24,10 +25,28 @@ Page PageOf(const SDL_MessageBoxData& box) {
   return page;
 }
 
+// SDL's own box breaks no lines: a long one would take the buttons beyond the screen's edge.
+bool ShowSdlBox(SDL_MessageBoxData box, int* chosen) {
+  // In the fonts that X servers have for it, a line of this width in ours takes 450 to 760 pixels.
+  constexpr int kTextSize = 20, kWidth = 520;
+  const app_ui::Writer writer(kTextSize, "", false, nullptr);
+  std::string text;
+  for (std::string_view line : writer.Wrap(box.message, kWidth)) {
+    do {  // a path has no spaces to break at
+      const size_t fitting = writer.Fitting(line, kWidth);
+      text.append(line.substr(0, fitting)) += '\n';
+      line.remove_prefix(fitting);
+    } while (!line.empty());
+  }
+  text.pop_back();
+  box.message = text.c_str();
+  return SDL_ShowMessageBox(&box, chosen);
+}
+
 }  // namespace
 
 bool ShowMessageBox(const SDL_MessageBoxData* box, int* chosen) {
-  if (!OnWayland() && SDL_ShowMessageBox(box, chosen)) return true;
+  if (!OnWayland() && ShowSdlBox(*box, chosen)) return true;
   Window window(box->window);
   if (!window.error().empty() || !OnWayland()) return false;
 

@@ -95,5 +95,27 @@ TEST_F(MessageBoxes, EndWithTheWindowThatAsks) {
   EXPECT_EQ(Ask(), -1);
 }
 
+TEST(MessageBoxOnX11, KeepsALongTextOnASmallScreen) {
+  constexpr int kWidth = 800;
+  constexpr uint32_t kBox = 0x383635;
+  Display display(kWidth, 600);
+  display.StartWindowManager();
+  recomp::platform::SetVariable("SDL_VIDEO_DRIVER", "x11");
+  std::string text = "Games cannot be saved in /" + std::string(200, 'x') + ";";
+  for (int i = 0; i < 20; ++i) text += " allow writing there";
+
+  bool fits = false;
+  std::jthread player([&](const std::stop_token& answered) {
+    std::optional<std::pair<int, int>> box;
+    WaitUntil([&] { return (box = display.Find(kBox)).has_value(); });
+    fits = box && display.Rgb(kWidth - 1, box->second) != kBox;
+    while (!answered.stop_requested()) RunCommand("xdotool key Return");
+  });
+  ShowMessage(SDL_MESSAGEBOX_WARNING, "Kestrune", text);
+  player.request_stop();
+  player.join();
+  EXPECT_TRUE(fits);
+}
+
 }  // namespace
 }  // namespace qv::install
