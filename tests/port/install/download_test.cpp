@@ -2,20 +2,30 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
+#include <sys/statvfs.h>
 
 #include <algorithm>
-#include <cerrno>
 #include <functional>
 #include <future>
 #include <random>
-#include <thread>
 
 #include "base/digests.h"
 #include "display.h"
 #include "full_disk.h"
 #include "https_server.h"
-#include "refuse_call.h"
+
+namespace {
+
+bool g_disk_has_no_size = false;
+
+}  // namespace
+
+// In place of the C library's, because simple file systems say that they have no size.
+extern "C" int statvfs(const char* path, struct statvfs* disk) noexcept {
+  if (!g_disk_has_no_size) return ::statvfs64(path, reinterpret_cast<struct statvfs64*>(disk));
+  *disk = {};
+  return 0;
+}
 
 namespace qv::install {
 namespace {
@@ -146,11 +156,9 @@ TEST_F(DownloadTest, FetchesNothingThatTheDiskHasNoRoomFor) {
 }
 
 TEST_F(DownloadTest, ArrivesWhereTheRoomCannotBeTold) {
-  const std::string url = server.Serve("/p", pack);
-  std::thread([&] {
-    RefuseCall(SYS_statfs, ENOSYS);
-    EXPECT_EQ(Fetch(url), "");
-  }).join();
+  g_disk_has_no_size = true;
+  EXPECT_EQ(Fetch(server.Serve("/p", pack)), "");
+  g_disk_has_no_size = false;
   EXPECT_TRUE(Arrived());
 }
 
