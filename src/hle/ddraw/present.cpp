@@ -29,8 +29,8 @@ Backend ReadBackend() {
 }
 
 bool HasVulkan() {
-  static const bool has = SDL_GPUSupportsShaderFormats(SDL_GPU_SHADERFORMAT_SPIRV, nullptr);
-  return has;
+  EnsureSdlVideo();  // until then SDL says no
+  return SDL_GPUSupportsShaderFormats(SDL_GPU_SHADERFORMAT_SPIRV, nullptr);
 }
 
 // The software device shows its frames on the main thread only, and holds some back. That thread
@@ -59,11 +59,14 @@ Backend GfxBackend() {
 }
 
 uint64_t GfxWindowFlags() {
-  // Without Vulkan, a window that asks for it cannot be made at all.
-  if (GfxBackend() == Backend::Gpu && HasVulkan()) return SDL_WINDOW_VULKAN;
-  // When another thread makes the device, the main one may be in a wait that lasts until the end.
-  g_chores = ShowOnMainThread;
-  return 0;
+  static const uint64_t flags = [] {
+    // Only making the device tells whether the GPU can be used. When another thread does that, the
+    // main one may be in a wait that lasts until the end.
+    g_chores = ShowOnMainThread;
+    // Without Vulkan, a window that asks for it cannot be made at all.
+    return GfxBackend() == Backend::Gpu && HasVulkan() ? SDL_WINDOW_VULKAN : 0;
+  }();
+  return flags;
 }
 
 std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window) {
@@ -74,7 +77,8 @@ std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window) {
     device = gfx::CreateDevice(backend = Backend::Soft, window);
   }
   if (!device) FatalF("cannot create the graphics device");
-  if (backend == Backend::Soft) g_chores = ShowOnMainThread;
+  // The GPU device would take each of the game's calls for the end of its picture.
+  g_chores = backend == Backend::Soft ? ShowOnMainThread : nullptr;
   ApplySettings(*device);
   g_device_window = window;
   return device;

@@ -12,7 +12,7 @@ namespace recomp::hle {
 // The kind that the player asks for.
 gfx::Backend GfxBackend();
 
-// The SDL window flags that the device will need. SDL's video has to be up.
+// The SDL window flags that the device will need. Finding out may start SDL's video.
 uint64_t GfxWindowFlags();
 
 // With the player's settings. Where there is no GPU it is the software device; where there is not

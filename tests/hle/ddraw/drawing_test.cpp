@@ -11,6 +11,7 @@
 #include "gfx/vertex_format.h"
 #include "hle/ddraw/frames.h"
 #include "hle/ddraw/stage.h"
+#include "runtime/threads/chores.h"
 
 namespace recomp::ddraw {
 namespace {
@@ -184,22 +185,30 @@ TEST_P(Drawing, AThreadDrawsWhileTheMainOneWaitsForIt) {
   EXPECT_TRUE(seen);
 }
 
-TEST_P(Drawing, AThreadMakesTheDeviceWhileTheMainOneWaits) {
-  Open(GetParam());
-  const uint32_t loaded = guest.Kernel("CreateEventA", 0, 0, 0, 0);
+// A thread makes the device and draws, while the main one waits for it. True if that is seen.
+bool ShowsWhatAThreadDraws(Stage& stage) {
+  const uint32_t loaded = stage.guest.Kernel("CreateEventA", 0, 0, 0, 0);
   bool seen = false;
   std::jthread loader([&, &thread = CreateGuestThread(0)] {
     SDL_Delay(100);  // the main thread is in its wait by now
     EnterThread(thread);
-    CreateScreen();
-    Fill(primary, {}, kGreen);
-    seen = test::WaitUntil([&] { return display->Capture().Rgb(5, 5) == 0x00FF00; },
+    stage.CreateScreen();
+    stage.Fill(stage.primary, {}, kGreen);
+    seen = test::WaitUntil([&] { return stage.display->Capture().Rgb(5, 5) == 0x00FF00; },
                            std::chrono::seconds(20));
-    guest.Kernel("SetEvent", loaded);
+    stage.guest.Kernel("SetEvent", loaded);
   });
-  EXPECT_EQ(guest.Kernel("WaitForSingleObject", loaded, 60000), 0u);
+  EXPECT_EQ(stage.guest.Kernel("WaitForSingleObject", loaded, 60000), 0u);
   loader.join();
-  EXPECT_TRUE(seen);
+  return seen;
+}
+
+TEST_P(Drawing, AThreadMakesTheDeviceWhileTheMainOneWaits) {
+  Open(GetParam());
+  EXPECT_TRUE(ShowsWhatAThreadDraws(*this));
+
+  hle::GfxWindowFlags();  // for a second window
+  EXPECT_EQ(DoChores(), std::string(GetParam()) == "soft") << "the GPU would show half pictures";
 }
 
 TEST_P(Drawing, ThePrimarySurfaceOutlastsAnotherMode) {
@@ -740,6 +749,22 @@ TEST(WithoutVulkan, TheSoftwareDeviceDrawsAndTheLogSaysSo) {
             std::string::npos);
   stage.Fill(stage.primary, {}, kGreen);
   EXPECT_TRUE(stage.Shows(5, 5, 0x00FF00));
+}
+
+TEST(WithoutVulkan, AThreadFindsThatOutWhileTheMainOneWaits) {
+  Stage stage;
+  stage.Open("gpu");
+  ::setenv("VK_ICD_FILENAMES", "/dev/null", 1);  // it was still there for the window
+  EXPECT_TRUE(ShowsWhatAThreadDraws(stage));
+}
+
+// Many a game asks for nothing of the display before.
+TEST(WithVulkan, TheFirstWindowIsMadeForIt) {
+  Stage stage;
+  stage.display.emplace(320, 240);
+  const uint32_t window = stage.guest.Call("user32.dll", "CreateWindowExA", 0, "static", "", 0, 0,
+                                           0, 320, 240, 0, 0, 0, 0);
+  EXPECT_TRUE(SDL_GetWindowFlags(SdlWindowFor(window)) & SDL_WINDOW_VULKAN);
 }
 
 }  // namespace
