@@ -200,7 +200,7 @@ Panel::Action Panel::Key(char key) {
 }
 
 bool Panel::Wheel(int x, int y, int dy) {
-  if (dy != 0 && templates_open_) {
+  if (dy != 0 && templates_open_ && !card_.ScrollsAt(x, y)) {
     if (std::ranges::count(canvas_.hits, Control::kTemplatePage, &Hit::control) == 0) return false;
     pages_turned_ -= dy;
     return dirty_ = true;

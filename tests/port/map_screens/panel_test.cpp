@@ -280,6 +280,14 @@ TEST_F(PanelTest, ALongBiographyScrolls) {
   EXPECT_TRUE(Shows(word(11)) && Shows(word(20)));
   EXPECT_EQ(panel.Picture().image.At(1160, 608 - 14 - 1), kLit);
   EXPECT_TRUE(panel.Wheel(700, 500, -1) && !Changed());
+  for (const size_t templates : {2, 200}) {  // the longer list has pages, which the wheel turns too
+    panel.SetTemplates(std::vector<TemplateInfo>(templates, {"T", "", {}}));
+    Click(panel, kTemplate);
+    EXPECT_TRUE(panel.Wheel(700, 500, 1) && Shows(word(10)) && !Shows(word(20))) << templates;
+    EXPECT_TRUE(panel.Wheel(700, 500, -1) && Shows(word(20)));
+    EXPECT_TRUE(panel.Wheel(700, 500, -1) && !Changed()) << "turned a page at the end";
+    panel.Key(Panel::kEscape);
+  }
 
   Click(panel, kHero);
   Click(panel, kHero, 0, -1);
