@@ -1,14 +1,15 @@
 # What whoever builds Kestrune decides. The code reads it from src/port/build_settings.h.
 
 set(KESTRUNE_TRANSLATIONS_URL "https://kestrune.invalid/translations"
-    CACHE STRING "Where the list of translations and their packs lie; without a final slash")
+    CACHE STRING "The repository whose releases have languages.json and the packs; without a final slash")
 set(KESTRUNE_REPOSITORY_URL "https://kestrune.invalid/kestrune"
     CACHE STRING "The web page of the program's repository; without a final slash")
 set(KESTRUNE_REPOSITORY_API_URL "https://kestrune.invalid/repos/kestrune"
     CACHE STRING "The same repository in its host's release interface; without a final slash")
 set(KESTRUNE_SUPPORT_URL "https://kestrune.invalid/support"
     CACHE STRING "The page that the menu's icon for supporting the project opens")
-set(KESTRUNE_PACKS "" CACHE STRING "The built-in translation packs: a list of CODE:SHA256:SIZE")
+set(KESTRUNE_PACKS "" CACHE STRING
+    "The packs of ru and uk, from the releases that languages.cpp names: a list of CODE:SHA256:SIZE")
 set(KESTRUNE_TRANSLATION "" CACHE PATH "Folder of the generated units of another game's translation")
 set(KESTRUNE_GAME_DIGESTS "" CACHE STRING
     "SHA-256 digests of the executables that KESTRUNE_TRANSLATION fits; none accepts any")

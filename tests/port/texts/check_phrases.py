@@ -1,11 +1,18 @@
-"""Checks the phrase files against each other and against their keys.
+"""Checks the phrase files against each other, their keys and the texts in the code.
 
-usage: check_phrases.py FOLDER
+usage: check_phrases.py SRC/PORT
 """
+import ast
 import json
 import pathlib
 import re
 import sys
+
+# What asks for a phrase, or hands its text on to what does. Texts that come from a table are not found.
+ASKS = "T|TrIn|Text|Words|DrawLabel|DrawHeading|DrawNote|ShowNotice|button|say|stat"
+STRING = r'"(?:[^"\\]|\\.)*"'
+CALL = re.compile(rf'\b(?:{ASKS})(?=\(\{{?((?:{STRING}|[^"(){{}};]|\([^"()]*\))*))')
+TEXT = re.compile(rf"(?:{STRING}\s*)+")
 
 CODE_PAGES = {"pl": "cp1250", "ru": "cp1251", "uk": "cp1251"}
 
@@ -13,13 +20,13 @@ CODE_PAGES = {"pl": "cp1250", "ru": "cp1251", "uk": "cp1251"}
 VERBATIM = re.compile(r"\{\d\}|<\w+>|~/[\w./]*\w|KESTRUNE|\n")
 
 
-def faults(folder):
+def faults(port):
     keys = None
-    for file in sorted(folder.glob("*.json")):
+    for file in sorted((port / "texts/phrases").glob("*.json")):
         pairs = dict(json.loads(file.read_text(encoding="utf-8"), object_pairs_hook=list))["words"]
         keys = keys or list(dict(pairs))
         if [english for english, _ in pairs] != keys:
-            yield f"{file.name} has other keys than the first file, or one twice"
+            yield f"{file.name} has other keys than the first file, another order, or one twice"
         for english, phrase in pairs:
             if not phrase or "|" in phrase:
                 yield f"{file.name}: {english!r} is empty or shows a note"
@@ -30,6 +37,12 @@ def faults(folder):
                     yield f"{file.name}: {english!r}: the game's fonts lack {letter!r}"
     if not keys:
         yield "no phrases"
+        return
+    for file in port.rglob("*.cpp"):
+        for call in CALL.findall(file.read_text(encoding="utf-8")):
+            for text in TEXT.findall(call):
+                if (english := ast.literal_eval(f"({text})")) not in keys:
+                    yield f"{file.name}: {english!r} is in no phrase file"
 
 
 sys.exit("\n".join(faults(pathlib.Path(sys.argv[1]))) or None)
