@@ -116,7 +116,8 @@ constexpr HostKeyRow kHostKeyRows[] = {
     {SDL_SCANCODE_1, SDL_SCANCODE_9, '1'},
     {SDL_SCANCODE_F1, SDL_SCANCODE_F12, kVkF1},
     {SDL_SCANCODE_KP_1, SDL_SCANCODE_KP_9, kVkNumpad0 + 1},
-    {SDL_SCANCODE_NONUSBACKSLASH, SDL_SCANCODE_NONUSBACKSLASH, 0xE2}};
+    {SDL_SCANCODE_NONUSBACKSLASH, SDL_SCANCODE_NONUSBACKSLASH, 0xE2},
+    {SDL_SCANCODE_INTERNATIONAL1, SDL_SCANCODE_INTERNATIONAL1, 0xE2}};
 constexpr std::pair<SDL_Scancode, uint8_t> kHostKeys[] = {
     {SDL_SCANCODE_RETURN, 0x0D},       {SDL_SCANCODE_ESCAPE, 0x1B},
     {SDL_SCANCODE_BACKSPACE, 0x08},    {SDL_SCANCODE_TAB, 0x09},
@@ -272,7 +273,9 @@ GuestKey GuestKeyFor(const SDL_KeyboardEvent& event) {
   ScanCode scan = ScanCodeForVk(at_place);
   if (event.scancode == SDL_SCANCODE_KP_ENTER) scan.extended = true;
   if (event.which == kMadeUpKeyboard) return {at_place, scan};
-  if (event.key == SDLK_MODE) return {};  // AltGr only makes the other keys type something else
+  // AltGr only makes the other keys type something else. Where the layout's letters are not Latin,
+  // the event calls it Alt.
+  if (SDL_GetKeyFromScancode(event.scancode, SDL_KMOD_NONE, false) == SDLK_MODE) return {};
   if ((IsNumpadDigit(at_place) || at_place == kVkDecimal) && !(event.mod & SDL_KMOD_NUM)) {
     return {KeyAt(scan.code, false).vk, scan};
   }

@@ -414,7 +414,8 @@ TEST_F(Typist, FindsTheKeysThatAreLabelledSoAndTypesWhatTheLayoutSays) {
     const char *layout, *keys, *typed;
     std::vector<uint32_t> pressed;
   };
-  // 10 to 19 are the digits; the letters begin at 24, 38 and 52.
+  // 10 to 19 are the digits; the letters begin at 24, 38 and 52. 108 is AltGr, but Alt on a US
+  // keyboard, and Alt+Q types nothing.
   const Case cases[] = {{"us", "24 shift+24 11 shift+11 61", "qQ2@/", {'Q', 'Q', '2', '2', 0xBF}},
                         {"fr",
                          "24 25 shift+10 10 11 59 shift+59 47 94",
@@ -424,6 +425,9 @@ TEST_F(Typist, FindsTheKeysThatAreLabelledSoAndTypesWhatTheLayoutSays) {
                          "29 52 61 34 shift+34 20 35 108+24 108+26",
                          "zy-\xFC\xDC\xDF+@\x80",
                          {'Z', 'Y', 0xBD, 0xDB, 0xDB, 0xBD, 0xBB, 'Q', 'E'}},
+                        {"us", "108+24", "", {}},
+                        {"jp", "97 shift+97", "\\_", {0xDC, 0xDC}},
+                        {"ua", "108+18 108+19", "[]", {'9', '0'}},
                         {"ru", "24 shift+24 59 10", "qQ1", {'Q', 'Q', 0xBC, '1'}}};
   for (const auto& [layout, keys, typed, pressed] : cases) {
     UseLayout(layout);
