@@ -51,7 +51,7 @@ std::array<PadAction, kButtonCount> g_pad_map = {{
     {.key = SDL_SCANCODE_HOME},                         // RStick
 }};
 std::atomic<float> g_pad_speed = 1, g_pad_scroll = 1;
-std::atomic<bool> g_pad_on = true;
+std::atomic<bool> g_pad_on = true, g_pointer_kept = false;
 
 // What the pad says at one moment.
 struct PadState {
@@ -125,7 +125,7 @@ class PadPlayer {
   // nothing has moved it yet.
   void FindPointer(uint32_t hwnd, Size window) {
     const Point pixel = g_mouse;
-    if (pixel == pixel_ && window == window_) return;
+    if ((g_pointer_kept || pixel == pixel_) && window == window_) return;
     const PointF middle{static_cast<float>(window.w) / 2, static_cast<float>(window.h) / 2};
     pointer_ = PointerInWindow(hwnd).value_or(middle);
     pixel_ = pixel;
@@ -239,6 +239,10 @@ void SetPadScrollSpeed(float factor) {
 
 void SetPadEnabled(bool on) {
   g_pad_on = on;
+}
+
+void KeepPadPointer(bool keep) {
+  g_pointer_kept = keep;
 }
 
 void SetPadEventHook(InputHook hook) {

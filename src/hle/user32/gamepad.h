@@ -31,6 +31,10 @@ void SetPadPointerSpeed(float factor);  // kept between 0.1 and 10
 void SetPadScrollSpeed(float factor);   // kept between 0.05 and 1
 void SetPadEnabled(bool on);
 
+// While the port plays with the game's pointer, the gamepad's stays where the player has it. For
+// any thread.
+void KeepPadPointer(bool keep);
+
 // Sees the events made from a gamepad before the application's input hook does.
 void SetPadEventHook(InputHook hook);
 

@@ -7,6 +7,7 @@
 #include <deque>
 #include <memory>
 
+#include "hle/user32/gamepad.h"
 #include "hle/user32/made_up_events.h"
 #include "port/ui/clicks.h"
 
@@ -59,6 +60,7 @@ uint32_t NextStep(void* owned, SDL_TimerID, uint32_t) {
   SDL_Event event = steps->front().e;
   steps->pop_front();
   const uint32_t delay_ms = steps->empty() ? 0 : steps->front().delay_ms;
+  recomp::KeepPadPointer(delay_ms > 0);
   if (delay_ms == 0) {
     delete steps;
     g_end_ns = SDL_GetTicksNS();  // so that the last event already tells of it

@@ -82,6 +82,20 @@ TEST_F(Pad, ClicksWhereThePointerStandsAndTwiceIfItWants) {
   EXPECT_EQ(Taken(kWmRButtonDown, kWmRButtonDown), (Messages{{kWmRButtonDown, 2}})) << "a corner";
 }
 
+TEST_F(Pad, ItsPointerRestsWhileThePortPlaysWithTheGames) {
+  Tick();
+  for (const bool keep : {true, false}) {
+    KeepPadPointer(keep);
+    Give(hwnd, MotionEvent(kTestPointer, {300, 200}, {}));
+    Tick();
+    Taken();
+    Press(SDL_GAMEPAD_BUTTON_SOUTH);
+    const uint32_t at = keep ? Halves(640, 400) : Halves(300, 200);
+    EXPECT_EQ(Taken(kWmLButtonDown, kWmLButtonDown), (Messages{{kWmLButtonDown, 1, at}}));
+    Press(SDL_GAMEPAD_BUTTON_SOUTH, false);
+  }
+}
+
 TEST_F(Pad, TheLeftStickMovesThePointerAlongItsCurve) {
   Push(SDL_GAMEPAD_AXIS_LEFTX, 3276);
   EXPECT_THAT(Tick(100), IsEmpty());
