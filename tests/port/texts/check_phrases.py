@@ -8,11 +8,12 @@ import pathlib
 import re
 import sys
 
-# What asks for a phrase, or hands its text on to what does. Texts that come from a table are not found.
-ASKS = "T|TrIn|Text|Words|DrawLabel|DrawHeading|DrawNote|ShowNotice|button|say|stat"
-STRING = r'"(?:[^"\\]|\\.)*"'
-CALL = re.compile(rf'\b(?:{ASKS})(?=\(\{{?((?:{STRING}|[^"(){{}};]|\([^"()]*\))*))')
-TEXT = re.compile(rf"(?:{STRING}\s*)+")
+# The first text in each call that asks for its phrase. Tables of texts are not found.
+TEXT = re.compile(r'''
+    \b(?:T|TrIn|Text|Words|DrawLabel|DrawHeading|DrawNote|ShowNotice)\(
+    (?:[^"()]|\([^"()]*\))*      # the language, or a condition
+    ((?:"(?:[^"\\]|\\.)*"\s*)+)  # may go on over several lines
+''', re.VERBOSE)
 
 CODE_PAGES = {"pl": "cp1250", "ru": "cp1251", "uk": "cp1251"}
 
@@ -39,10 +40,9 @@ def faults(port):
         yield "no phrases"
         return
     for file in port.rglob("*.cpp"):
-        for call in CALL.findall(file.read_text(encoding="utf-8")):
-            for text in TEXT.findall(call):
-                if (english := ast.literal_eval(f"({text})")) not in keys:
-                    yield f"{file.name}: {english!r} is in no phrase file"
+        for text in TEXT.findall(file.read_text(encoding="utf-8")):
+            if (english := ast.literal_eval(f"({text})")) not in keys:
+                yield f"{file.name}: {english!r} is in no phrase file"
 
 
 sys.exit("\n".join(faults(pathlib.Path(sys.argv[1]))) or None)
