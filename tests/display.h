@@ -87,6 +87,14 @@ class Display {
 
   void SignalWindowManager(int signal) { window_manager_->Signal(signal); }
 
+  void StopServer() { server_.Signal(SIGSTOP); }  // it answers nobody
+  // Also from the process of a death test, which cannot wait for its parent's children.
+  void EndServer() {
+    const std::string command = "/proc/" + std::to_string(server_.pid()) + "/cmdline";
+    for (const int signal : {SIGTERM, SIGCONT}) server_.Signal(signal);
+    WaitUntil([&] { return Contents(command).empty(); });
+  }
+
   // What the screen shows. To wait for a few pixels, ask for those: that copies nothing.
   Screenshot Capture() const {
     Screenshot shot{w_, h_, std::vector<uint32_t>(static_cast<size_t>(w_) * h_)};

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <thread>
 
 #include "file_contents.h"
 #include "held_file.h"
@@ -68,6 +69,27 @@ TEST(SavedGame, WaitsAtTheEndForNoFolderThatHangs) {
   EXPECT_TRUE(game.program().Running()) << "nothing has hung";
   EXPECT_EQ(game.program().Wait(), 0);
   EXPECT_LT(std::chrono::steady_clock::now() - closed, std::chrono::seconds(15));
+}
+
+// As at the end of an X11 session.
+TEST(SavedGame, IsSentAlsoWhenTheDisplayGoesInTheMiddleOfAFrame) {
+  const TempFolder shared;
+  Session game;
+  game.variables["QV_SYNC_FOLDER"] = shared.path();
+  game.variables["QV_GFX"] = "gpu";
+  game.variables["QV_VSYNC"] = "1";  // the game's own thread waits for the display
+  game.variables["ASAN_OPTIONS"] += ":detect_leaks=0";  // Mesa's
+  game.Start();
+  ASSERT_TRUE(game.Logs("title: intro"));
+  PutContents(game.overlay() + "/games/trip.qvs", "just saved");
+  game.display().StopServer();
+  std::this_thread::sleep_for(std::chrono::milliseconds(300));  // the intro goes on to a new frame
+  game.display().EndServer();
+
+  EXPECT_EQ(game.program().Wait(), 1);
+  EXPECT_TRUE(game.Logs("X11: the connection to the display is lost"));
+  EXPECT_EQ(Contents(shared / "trip.qvs"), "just saved");
+  EXPECT_FALSE(fs::exists(game.player_folder() + "/data/qv/crashes"));
 }
 
 }  // namespace

@@ -85,8 +85,8 @@ std::unique_ptr<gfx::Device> CreateGfxDevice(SDL_Window* window) {
 }
 
 void DestroyHostWindow(SDL_Window* window) {
-  // Destroying a full-screen window that is shown can end the process with an error of X11's: SDL
-  // asks about the window manager's frame while that goes away.
+  // Destroying a full-screen window that is shown can cause an error of X11's: SDL asks about the
+  // window manager's frame while that goes away.
   SDL_HideWindow(window);
   if (window != g_device_window) SDL_DestroyWindow(window);
 }

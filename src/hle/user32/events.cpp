@@ -25,7 +25,7 @@
 #include "hle/user32/pointer.h"
 #include "hle/user32/window.h"
 #include "platform/host_process.h"
-#include "platform/x11_keyboard.h"
+#include "platform/x11_server.h"
 #include "runtime/process/environment.h"
 #include "runtime/process/log.h"
 
@@ -48,6 +48,17 @@ bool g_picture_lost = false;    // by a window that was sized, uncovered or brou
   std::fprintf(stderr, "SDL_Init: %s; %s\n", why, kAdvice);
   platform::TellTerminal("SDL_Init: %s; %s\n", why, kAdvice);
   std::_Exit(kFatalExitCode);
+}
+
+// As at a logout, which may be what has happened.
+[[noreturn]] void EndWithDesktop() {
+  constexpr int kExitCode = 1;  // as other programs end then
+  constexpr char kWhy[] = "X11: the connection to the display is lost\n";
+  g_sdl_up = false;  // its calls may never return, and another thread may be ending the program
+  ClaimEnd();
+  std::fputs(kWhy, stderr);
+  platform::TellTerminal(kWhy);
+  platform::EndAmidWork(kExitCode);
 }
 
 void MeasureDesktop() {
@@ -282,13 +293,18 @@ void EnsureSdlVideo() {
   SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");
   // Else closing the window would also be a request to quit, and the game would ask twice.
   SDL_SetHint(SDL_HINT_QUIT_ON_LAST_WINDOW_CLOSE, "0");
-  SDL_SetX11EventHook(platform::NoticeLayoutSwitch, nullptr);
+  SDL_SetX11EventHook(platform::SeeX11Event, nullptr);
   ApplyTestZoom();
   if (!SDL_Init(SDL_INIT_VIDEO)) EndWithoutDisplay(SDL_GetError());
   if (!HasDisplay() && !Background()) EndWithoutDisplay("there is no display to show the game on");
+  OutlastX11Errors();
   HoldMotionsBack();
   MeasureDesktop();
   g_sdl_up = true;
+}
+
+void OutlastX11Errors() {
+  platform::OutlastX11Errors(EndWithDesktop);
 }
 
 void PumpHostEvents() {

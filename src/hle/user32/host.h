@@ -24,6 +24,10 @@ void EnsureSdlVideo();
 // close. This tells, once it is up.
 bool HasDisplay();
 
+// For whoever starts SDL's video: what the X server refuses no longer ends the program. Without the
+// server it ends as at a logout.
+void OutlastX11Errors();
+
 // A run that nobody watches (QV_BACKGROUND): it takes no input and asks no questions.
 bool Background();
 

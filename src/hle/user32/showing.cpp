@@ -228,6 +228,7 @@ void recomp::ShowWindowNoActivate(uint32_t hwnd) {
 
 void recomp::HideHostWindows() {
   using namespace hle::user32;
+  if (!g_sdl_up) return;
   for (const uint32_t hwnd : HostedWindows()) CallWithHostWindow(hwnd, SDL_HideWindow);
   CallOnMainThread(SDL_PumpEvents);  // a Wayland desktop would not hear of it before
 }

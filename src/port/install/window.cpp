@@ -27,6 +27,7 @@ Window::Window(SDL_Window* parent) : parent_(parent) {
   video_ = SDL_InitSubSystem(SDL_INIT_VIDEO);
   const bool display = video_ && recomp::HasDisplay();
   if (display) {
+    recomp::OutlastX11Errors();
     // The first page gives it its size.
     window_ = SDL_CreateWindow("Kestrune", 1, 1, SDL_WINDOW_HIDDEN | SDL_WINDOW_HIGH_PIXEL_DENSITY);
   }

@@ -41,7 +41,6 @@ struct Sync {
 // On a thread of its own: a folder that hangs must not keep the program from ending.
 void PassAtTheEnd() {
   constexpr std::chrono::seconds kPatience(5);
-  recomp::HideHostWindows();
   auto done = std::make_shared<std::promise<void>>();
   const std::future<void> end = done->get_future();
   StartWorker("save sync", [done = std::move(done)] {
@@ -66,9 +65,15 @@ void StartSaveSync(const std::string& player_folder) {
                sync.conf.rclone.empty() ? "" : " and rclone ",
                RemoteForLog(sync.conf.rclone).c_str());
   StartWorker("save sync", PassForEver);
-  std::atexit(PassAtTheEnd);
-  std::at_quick_exit(PassAtTheEnd);
-  recomp::platform::RunBeforeEndBySignal(PassAtTheEnd);
+  // The last one runs first. Should the display be lost over it, the pass comes all the same.
+  for (void (*work)() : {PassAtTheEnd, recomp::HideHostWindows}) {
+    std::atexit(work);
+    std::at_quick_exit(work);
+  }
+  recomp::platform::RunBeforeEndBySignal([] {
+    recomp::HideHostWindows();
+    PassAtTheEnd();
+  });
 }
 
 void LinuxPass(bool remote, PassKind kind) {

@@ -6,6 +6,7 @@
 
 #include "platform/host_process.h"
 #include "platform/host_thread.h"
+#include "platform/x11_server.h"
 #include "runtime/cpu/flags.h"
 #include "runtime/imports/hle.h"
 #include "runtime/process/environment.h"
@@ -106,6 +107,7 @@ void ClaimReport(const char* message) {
 }
 
 void FatalReport(const char* message) {
+  platform::EndIfX11ServerIsGone();
   ClaimReport(message);
   hle::t_hle_depth = 1;  // a fault in here must not go to the guest
   platform::TellTerminal("FATAL: %s\n", message);

@@ -8,6 +8,8 @@
 #include <functional>
 #include <tuple>
 
+#include "display.h"
+#include "hle/user32/host.h"
 #include "platform/host_process.h"
 #include "port/save_sync/config.h"
 #include "port/save_sync/machines.h"
@@ -98,6 +100,21 @@ TEST_F(SaveSyncDeathTest, PassesAtTheStartAndAtEachEndBetweenTheDataFolderAndThe
                                       {"c.qvs", "by a clock that is ahead"}}));
     fs::remove_all(shared);
   }
+}
+
+TEST_F(SaveSyncDeathTest, PassesAlsoWhenTheDisplayGoesOverTheHidingOfTheWindows) {
+  recomp::test::Display display;
+  SetVariable("SDL_VIDEO_DRIVER", "x11");
+  const fs::path shared = home / "KESTRUNE";
+  const auto lose_display = [&] {
+    EXPECT_TRUE(WaitUntil([&] { return fs::exists(shared / "a.qvs"); }));
+    PutContents(games / "b.qvs", "just saved");
+    recomp::EnsureSdlVideo();
+    display.EndServer();
+  };
+  EXPECT_EXIT(StartAndExit(lose_display, std::quick_exit), testing::ExitedWithCode(1),
+              "X11: the connection to the display is lost\n");
+  EXPECT_EQ(Contents(shared / "b.qvs"), "just saved");
 }
 
 TEST_F(SaveSyncDeathTest, OffIsOff) {
