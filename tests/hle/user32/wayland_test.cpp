@@ -41,7 +41,7 @@ TEST_F(Wayland, WindowsAreHiddenAtOnce) {
   PumpHostEvents();
   ASSERT_TRUE(WaitUntil([&] { return asked_for("get_toplevel"); }));
   HideHostWindows();
-  EXPECT_TRUE(WaitUntil([&] { return asked_for("xdg_toplevel@[0-9]+\\.destroy"); }));
+  EXPECT_TRUE(WaitUntil([&] { return asked_for("xdg_toplevel[@#][0-9]+\\.destroy"); }));
 }
 
 TEST_F(Wayland, AWindowThatFillsTheScreenOutlastsBeingRestored) {
