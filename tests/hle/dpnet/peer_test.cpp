@@ -1,7 +1,7 @@
 // The peer as a game meets it. Messages are noted as their low type and all their words, in hex.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <linux/seccomp.h>
+#include <sys/prctl.h>
 #include <sys/syscall.h>
 
 #include <atomic>
@@ -17,6 +17,7 @@
 #include "lan/net.h"
 #include "lan/other_side.h"
 #include "private_lan.h"
+#include "refuse_call.h"
 #include "runtime/memory/heaps.h"
 
 namespace recomp::test {
@@ -569,9 +570,9 @@ TEST_F(DirectPlay, IdlePollingMakesNoSystemCall) {
   Peer(kClose, 0);
   Listen();
   const auto poll_under_watch = [this] {
-    if (::prctl(PR_SET_SECCOMP, SECCOMP_MODE_STRICT) != 0) ::_exit(1);
+    ForbidSystemCalls();
     Pump();
-    ::syscall(SYS_exit, 0);
+    ::syscall(SYS_exit_group, 0);
   };
   EXPECT_EXIT(poll_under_watch(), testing::ExitedWithCode(0), "");
 }

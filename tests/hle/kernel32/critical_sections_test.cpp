@@ -1,16 +1,13 @@
 #include <gtest/gtest.h>
 
-#include <linux/filter.h>
-#include <linux/seccomp.h>
-#include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
 #include <array>
 #include <csignal>
-#include <cstddef>
 #include <vector>
 
+#include "refuse_call.h"
 #include "runtime/guest_process.h"
 
 namespace recomp {
@@ -112,21 +109,6 @@ TEST_F(CriticalSections, LetOneThreadInAtATime) {
   EXPECT_EQ(Words(), Held(kFree, 0, 0));
 }
 
-// From now on the calling thread may only end the process; any other system call kills it.
-void ForbidSystemCalls() {
-  sock_filter program[] = {
-      BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
-      BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_exit_group, 0, 1),
-      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
-      BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_KILL_PROCESS),
-  };
-  const sock_fprog filter{std::size(program), program};
-  if (::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0 ||
-      ::prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter) != 0) {
-    ::_exit(1);
-  }
-}
-
 TEST_F(CriticalSections, AskNothingOfTheHostWhileTheyAreFree) {
   guest_.Kernel("InitializeCriticalSection", section_);
   const auto use = [&](const char* also) {
@@ -134,7 +116,7 @@ TEST_F(CriticalSections, AskNothingOfTheHostWhileTheyAreFree) {
     const gaddr enter = function("EnterCriticalSection");
     const gaddr leave = function("LeaveCriticalSection");
     const gaddr last = function(also);
-    ForbidSystemCalls();
+    test::ForbidSystemCalls();
     for (int i = 0; i < 1000; ++i) {
       for (const gaddr step : {enter, enter, leave, leave}) guest_.Call(step, section_);
     }
