@@ -28,6 +28,8 @@ class Player : public Windows {
     ::setenv("SDL_VIDEO_DRIVER", "x11", 1);
     SDL_SetHint(SDL_HINT_RENDER_DRIVER, "software");
     SDL_SetHint(SDL_HINT_FRAMEBUFFER_ACCELERATION, "0");
+    // Or SDL drops a click in the first 10 ms of the focus, and xdotool can be that quick.
+    SDL_SetHint(SDL_HINT_MOUSE_FOCUS_CLICKTHROUGH, "1");
     ::setenv("QV_GFX", DeviceName(), 1);
     SetWindowed(true);
     hwnd = Create(kPopup | kWsVisible, {}, kFrame);
