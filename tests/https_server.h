@@ -5,6 +5,7 @@
 #include <stdlib.h>
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <sstream>
 #include <stdexcept>
@@ -40,12 +41,12 @@ class HttpsServer {
       std::string options =
           "-subj /CN=server -addext basicConstraints=CA:FALSE -addext subjectAltName=" + name;
       if (certificate != kFromAnotherAuthority) {
-        options += " -CA '" + Authority() / "cert" + "' -CAkey '" + Authority() / "key" + "'";
+        options += " -CA '" + *authority_ / "cert" + "' -CAkey '" + *authority_ / "key" + "'";
       }
       MakeCertificate(folder_, options);
       command += " '" + folder_ / "cert" + "' '" + folder_ / "key" + "'";
     }
-    ::setenv("SSL_CERT_FILE", (Authority() / "cert").c_str(), 1);
+    ::setenv("SSL_CERT_FILE", (*authority_ / "cert").c_str(), 1);
     ::setenv("no_proxy", "*", 1);
     server_.emplace(command + " >'" + folder_ / "port" + "' 2>/dev/null");
     std::string port;
@@ -89,13 +90,19 @@ class HttpsServer {
     if (made.exit_code != 0) throw std::runtime_error("no certificate: " + made.output);
   }
 
-  // One for all servers of the test.
-  static const TempFolder& Authority() {
-    static const TempFolder folder;
-    if (Contents(folder / "cert").empty()) MakeCertificate(folder, "-subj /CN=authority");
+  // One for all servers at a time. It goes with the last of them: a test that runs a guest leaves
+  // static objects alone when it ends.
+  static std::shared_ptr<const TempFolder> Authority() {
+    static std::weak_ptr<const TempFolder> shared;
+    auto folder = shared.lock();
+    if (!folder) {
+      shared = folder = std::make_shared<const TempFolder>();
+      MakeCertificate(*folder, "-subj /CN=authority");
+    }
     return folder;
   }
 
+  const std::shared_ptr<const TempFolder> authority_ = Authority();
   const TempFolder folder_;
   std::optional<Child> server_;
   std::string base_;

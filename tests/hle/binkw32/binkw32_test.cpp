@@ -194,7 +194,6 @@ TEST_F(Bink, ClipsWhatItCopies) {
     Call("CopyToBufferRect", movie, to, kPitch, kHeight, x, y, left, top, width, height, kBgra);
     EXPECT_EQ(File(GPtr(to), GPtr(to) + expected.size()), expected);
   }
-  GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(Call("CopyToBuffer", movie, game.out, 0, 1, 0, 0, 11), testing::ExitedWithCode(3),
               "surface type 11 not implemented");
 }

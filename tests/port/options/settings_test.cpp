@@ -151,7 +151,6 @@ TEST_F(Settings, ARendererHoldsFromTheNextStart) {
 
 TEST_F(Settings, TheThirtiethSlowFrameAfterLoadingGivesTheGpuUp) {
   const recomp::GuestProcess guest;  // the notice looks for the game's font, in the background
-  recomp::platform::KeepGlobalsAtExit();
   SetVariable("QV_GFX", "");
   const auto frames = [](int count, double ms, std::chrono::seconds at) {
     while (count-- > 0) NotePresent(ms, std::chrono::steady_clock::time_point(at));
