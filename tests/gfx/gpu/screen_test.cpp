@@ -226,9 +226,10 @@ TEST_F(GpuScreen, AtTheEdgeAPictureLooksAsItDoesElsewhere) {
         place(x, y, true);
         device().PresentFront();
       };
-      Pixels whole;
       show(16, 16);
-      ASSERT_TRUE(WaitUntil([&] { return (whole = Screen(kScreen)) != black; }));
+      ASSERT_TRUE(WaitUntil([&] { return Screen(kScreen) != black; }));
+      RunCommand("xdotool getmouselocation");  // answered once the server has drawn all of it
+      const Pixels whole = Screen(kScreen);
       const int step = int(32 * zoom);  // 45 pixels of the screen
       for (int i = 0; i < 9; ++i) {
         const int right = i % 3 - 1, down = i / 3 - 1;
