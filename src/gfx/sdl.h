@@ -8,6 +8,8 @@
 
 #include <memory>
 
+#include "platform/x11_server.h"
+
 namespace recomp::gfx {
 
 struct SdlDestroy {
@@ -31,6 +33,14 @@ using SdlArray = std::unique_ptr<T[], SdlFree>;
 inline SDL_Window* FirstWindow() {
   const SdlArray<SDL_Window*> windows(SDL_GetWindows(nullptr));
   return windows ? windows[0] : nullptr;
+}
+
+// Ends the program, as at a logout, when another one has destroyed this window.
+inline void EndIfGone(SDL_Window* window) {
+  const SDL_PropertiesID host = SDL_GetWindowProperties(window);
+  platform::EndIfX11WindowIsGone(
+      SDL_GetPointerProperty(host, SDL_PROP_WINDOW_X11_DISPLAY_POINTER, nullptr),
+      SDL_GetNumberProperty(host, SDL_PROP_WINDOW_X11_WINDOW_NUMBER, 0));
 }
 
 }  // namespace recomp::gfx

@@ -92,5 +92,24 @@ TEST(SavedGame, IsSentAlsoWhenTheDisplayGoesInTheMiddleOfAFrame) {
   EXPECT_FALSE(fs::exists(game.player_folder() + "/data/qv/crashes"));
 }
 
+// As at the end of a Wayland session, before its X server ends.
+TEST(SavedGame, IsSentAlsoWhenTheWindowIsTakenAway) {
+  for (const std::string gfx : {"gpu", "soft"}) {
+    const TempFolder shared;
+    Session game;
+    game.variables["QV_SYNC_FOLDER"] = shared.path();
+    game.variables["QV_GFX"] = gfx;
+    game.variables["ASAN_OPTIONS"] += ":detect_leaks=0";  // Mesa's
+    game.Start();
+    ASSERT_TRUE(game.Logs("title: intro"));
+    PutContents(game.overlay() + "/games/trip.qvs", "just saved");
+    game.Xdotool("getactivewindow windowclose");
+
+    EXPECT_EQ(game.program().Wait(), 1) << gfx;
+    EXPECT_EQ(Contents(shared / "trip.qvs"), "just saved");
+    EXPECT_FALSE(fs::exists(game.player_folder() + "/data/qv/crashes"));
+  }
+}
+
 }  // namespace
 }  // namespace recomp::test

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "gfx/gpu/device_impl.h"
+#include "gfx/sdl.h"
 #include "runtime/process/log.h"
 
 namespace recomp::gfx::gpu {
@@ -151,7 +152,10 @@ GpuDevice::Recording GpuDevice::Commands() {
 Owned<SDL_GPUFence> GpuDevice::SubmitFenced(SDL_GPUCommandBuffer* commands) {
   const std::lock_guard lock(queue_mu_);
   auto fence = Own(SDL_SubmitGPUCommandBufferAndAcquireFence(commands));
-  if (!fence) FatalF("gfx: SDL_SubmitGPUCommandBuffer: %s", SDL_GetError());
+  if (!fence) {
+    EndIfGone(window_);  // some drivers tell of a lost window only here
+    FatalF("gfx: SDL_SubmitGPUCommandBuffer: %s", SDL_GetError());
+  }
   return fence;
 }
 

@@ -2,6 +2,7 @@
 #include <SDL3/SDL_video.h>
 
 #include "gfx/gpu/gpu_device.h"
+#include "gfx/sdl.h"
 
 namespace recomp::gfx {
 
@@ -35,8 +36,12 @@ bool GpuHost::OffersDepth(SDL_GPUDevice* device, SDL_GPUTextureFormat format) {
                                       SDL_GPU_TEXTUREUSAGE_DEPTH_STENCIL_TARGET);
 }
 
+// A window that is gone leaves SDL without a swap chain, and the driver crashes when it is next
+// asked for a drawable.
 void GpuHost::SetPresentMode(SDL_GPUDevice* device, SDL_Window* window, SDL_GPUPresentMode mode) {
-  SDL_SetGPUSwapchainParameters(device, window, SDL_GPU_SWAPCHAINCOMPOSITION_SDR, mode);
+  const bool rebuilt =
+      SDL_SetGPUSwapchainParameters(device, window, SDL_GPU_SWAPCHAINCOMPOSITION_SDR, mode);
+  if (!rebuilt) EndIfGone(window);
 }
 
 void GpuHost::WaitForDisplay(SDL_GPUDevice* device, SDL_Window* window) {
@@ -47,7 +52,9 @@ GpuHost::Drawable GpuHost::WaitForDrawable(SDL_GPUCommandBuffer* commands, SDL_W
   Drawable out;
   const bool had =
       SDL_WaitAndAcquireGPUSwapchainTexture(commands, window, &out.texture, &out.w, &out.h);
-  return had ? out : Drawable{};
+  if (had) return out;
+  EndIfGone(window);
+  return {};
 }
 
 SDL_GPUCommandBuffer* GpuHost::AcquireCommands(SDL_GPUDevice* device) {

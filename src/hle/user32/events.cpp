@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "gfx/present_state.h"
+#include "gfx/sdl.h"
 #include "hle/ddraw/present.h"
 #include "hle/user32/constants.h"
 #include "hle/user32/display.h"
@@ -51,14 +52,20 @@ bool g_picture_lost = false;    // by a window that was sized, uncovered or brou
 }
 
 // As at a logout, which may be what has happened.
-[[noreturn]] void EndWithDesktop() {
+[[noreturn]] void EndWithDesktop(const char* why) {
   constexpr int kExitCode = 1;  // as other programs end then
-  constexpr char kWhy[] = "X11: the connection to the display is lost\n";
   g_sdl_up = false;  // its calls may never return, and another thread may be ending the program
   ClaimEnd();
-  std::fputs(kWhy, stderr);
-  platform::TellTerminal(kWhy);
+  std::fputs(why, stderr);
+  platform::TellTerminal("%s", why);
   platform::EndAmidWork(kExitCode);
+}
+
+// Not as soon as the event comes: SDL destroys a window also to make it anew.
+void EndIfAWindowIsGone() {
+  if (!platform::X11WindowDestroyed()) return;
+  const gfx::SdlArray<SDL_Window*> windows(SDL_GetWindows(nullptr));
+  for (SDL_Window** window = windows.get(); window && *window; ++window) gfx::EndIfGone(*window);
 }
 
 void MeasureDesktop() {
@@ -166,6 +173,7 @@ void Pump() {
     for (SDL_Event event; SDL_PollEvent(&event);) RouteHostEvent(event, now_ns);
     if (const auto motion = TakeHeldMotion()) RouteHostEvent(*motion, now_ns);
   }
+  if (poll) EndIfAWindowIsGone();
   // The game's own picture has not changed, so it need not draw anything for its WM_PAINT.
   if (std::exchange(g_picture_lost, false)) PresentAgain();
   InjectTestFocus(seconds);
